@@ -4,9 +4,9 @@ import layers from './tools/lint/layers.js';
 import shownState from './tools/lint/shown-state.js';
 
 const assetAddress =
-  'Begin the address with "/assets/": on an iPhone, a page has another base than its assets.';
+  'Begin the address with "/assets/": on an iPhone, pages and assets have different base addresses.';
 const assetAttribute = { selector: 'TextAttribute[value=/^([.][/])?assets[/]/]', message: assetAddress };
-/** A word that is none of the names, which are the same in all languages. */
+/** Matches a word, except names that are the same in all languages. */
 const word = '\\b(?!(Ravelin|Virelle|Pellor|Chain|Captcha)\\b)[A-Za-z][a-z]+';
 const withoutId = 'Give the text an id, as in i18n="@@area.name": it would be English in all languages.';
 
@@ -48,10 +48,11 @@ export default tseslint.config(
       '@typescript-eslint/consistent-type-imports': 'error',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
       '@typescript-eslint/no-empty-function': 'off',
-      // The element prefixes say who owns a component: w- wallet, ky- operator services, vo- and common- the kit.
+      // The prefixes of selectors name a component's owner: w- the wallet, ky- operator services, vo- and common- the
+      // kit.
       '@angular-eslint/component-selector': 'off',
       '@angular-eslint/directive-selector': 'off',
-      // The hooks of our bases are decorators, which come from no interface.
+      // The lifecycle hooks of our base classes are decorators, so there is no interface for them.
       '@angular-eslint/use-lifecycle-interface': 'off',
       '@angular-eslint/no-input-rename': 'off',
       '@angular-eslint/no-output-rename': 'off',
@@ -63,7 +64,7 @@ export default tseslint.config(
     extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],
     rules: {
       'no-restricted-syntax': ['error', assetAttribute],
-      // Phones have no keyboard focus to follow; tappable elements carry the ripple directive instead.
+      // Phones have no keyboard focus. Elements that can be tapped have the ripple directive instead.
       '@angular-eslint/template/click-events-have-key-events': 'off',
       '@angular-eslint/template/interactive-supports-focus': 'off',
     },
@@ -87,9 +88,9 @@ export default tseslint.config(
   {
     files: ['src/toolkit/**/*.ts', 'src/chain-core/**/*.ts'],
     rules: {
-      // These classes are wired by our own module store, not by Angular.
+      // These classes get their services from our own module store, not from Angular.
       '@angular-eslint/prefer-inject': 'off',
-      // The core's module gets the services of hosts by an interface of the same name.
+      // The class `BundleCoreModule` gets the services of hosts from an interface of the same name.
       '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
       'no-restricted-imports': ['error', { patterns: ['@angular/*', 'rxjs', 'rxjs/*', '@capacitor/*'] }],
       'no-restricted-globals': ['error', 'document', 'window', 'localStorage', 'sessionStorage'],

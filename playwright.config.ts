@@ -1,13 +1,13 @@
 import { defineConfig } from '@playwright/test';
 import { findChromium } from './tools/chromium';
 
-/** The phone that every screen is drawn for. */
+/** The phone for which all screens are designed. */
 const phone = { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, hasTouch: true, isMobile: true };
 
 export const SITE_PORT = Number(process.env['SITE_PORT'] ?? 4610);
 export const SAMPLES_PORT = Number(process.env['SAMPLES_PORT'] ?? 4611);
 
-/** Limits say when to give up, not how fast the app must be: on a busy machine all takes ten times as long. */
+/** When to give up, not how fast the app must be: on a busy machine, everything takes ten times as long. */
 const LONGEST = 300_000;
 
 export default defineConfig({
@@ -20,12 +20,12 @@ export default defineConfig({
   reporter: 'list',
   use: {
     ...phone,
-    // A step that waits for a misspelt name says so soon.
+    // Shorter than the test's limit, so that a step with a misspelt name fails soon.
     actionTimeout: 60_000,
     baseURL: `http://localhost:${SITE_PORT}`,
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',
-    // One page at a time: what slides is tested where it is made.
+    // No page transitions: the tests of the framework cover them.
     contextOptions: { reducedMotion: 'reduce' },
   },
   webServer: [

@@ -1,4 +1,4 @@
-/** The app's own sign, the angles of a fortress wall, in a square of 88 units: the wall, its shadow, its foot. */
+/** The app's sign, a fortress wall in a square of 88 units: the wall, its shadow, its foot. */
 const SIDE = 88;
 const SIGN = [
   { path: 'M44 17 69 36v10L44 29 19 46V36z', opacity: '' },
@@ -9,13 +9,13 @@ const SIGN = [
 /** All of the sign in one path, for a coin. */
 export const SIGN_PATH = SIGN.map(({ path }) => path).join(' ');
 
-/** From the upper left corner to the lower right one. */
+/** The gradient behind the sign, from the upper left to the lower right corner. */
 export const GROUND_COLORS = ['#4fe39a', '#0fb864'] as const;
 
 export interface LogoShape {
-  /** The radius of the ground's corners. None: the sign alone. */
+  /** The radius of the background's corners. Without it, there is only the sign. */
   readonly corner?: number;
-  /** Free room around the logo. All lengths are in units of its own side, which has 88. */
+  /** The space around the logo. The logo's own side has 88 units. */
   readonly margin?: number;
 }
 

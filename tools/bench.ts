@@ -5,7 +5,7 @@ import { command } from './command';
 const ROUND_MS = 250;
 const ROUNDS = 7;
 
-/** Microseconds a call takes, over one round. */
+/** Calls for one round, and returns the microseconds per call. */
 async function timeRound(call: () => unknown, undo?: () => unknown): Promise<number> {
   let calls = 0;
   if (undo) {
@@ -24,7 +24,7 @@ async function timeRound(call: () => unknown, undo?: () => unknown): Promise<num
     const result = call();
     if (result instanceof Promise) await result;
     calls++;
-    // Reading the clock costs as much as a fast call: read it seldom.
+    // Reading the clock takes as long as a fast call, so read it rarely.
     if (calls < 16 || calls % 64 === 0) passed = performance.now() - started;
   }
   return (passed * 1000) / calls;
@@ -34,7 +34,7 @@ async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
   const times: { ours: number[]; bare: number[] } = { ours: [], bare: [] };
   await timeRound(row.ours, row.undo);
   await timeRound(row.bare);
-  // In turns, so that both feel the same load of the machine.
+  // In turns, so that other load on the machine affects both.
   for (let round = 0; round < ROUNDS; round++) {
     times.ours.push(await timeRound(row.ours, row.undo));
     times.bare.push(await timeRound(row.bare));
@@ -44,11 +44,11 @@ async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
 
 interface BenchFile {
   readonly rows: readonly BenchRow[];
-  /** Ends what the rows have started. */
+  /** Stops everything that the rows have started. */
   readonly close?: () => Promise<void>;
 }
 
-/** Prints each row; the process fails when one takes more than it may. */
+/** Measures and prints all rows. The process fails if one is slower than its `atMost`. */
 async function run(file: string): Promise<void> {
   const { rows, close } = (await import(`./bench/${file}`)) as BenchFile;
   console.log(`\n${file.replace(/\.ts$/, '')}`);
@@ -70,6 +70,6 @@ const wanted = process.argv[2] ?? '';
 const names = (await readdir('tools/bench')).filter((name) => name !== 'bench-row.ts').sort();
 const files = names.filter((name) => name.includes(wanted));
 if (files.length === 1) await run(files[0]!);
-// Each in a process of its own: functions get slower once they have served many kinds of callers.
+// Each file in a separate process, because functions get slower after calls with many kinds of arguments.
 else
   for (const file of files) await command(`tsx tools/bench.ts ${file}`).catch(() => (process.exitCode = 1));

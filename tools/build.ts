@@ -8,15 +8,15 @@ import type { BuildKind } from '#shell/framework/build-settings';
 import { command } from './command';
 import { withPolicy } from './content-policy';
 
-/** What the first page of a locale may weigh over the wire. */
+/** The most that the first page of a locale may have, compressed. */
 const FIRST_PAGE_BYTES = 180_000;
 const DIGESTS = /<script type="importmap">[^]*?<\/script>/;
 const ROUTES = 'src/pages/routes.ts';
 const ROUTER = 'src/shell/request-router';
-/** What only a host needs of the chain core, and its connections: a phone would load them for nothing. */
+/** Code that only hosts of the chain core need. The app must not contain it. */
 const HOST_CODE = /^(src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)|node_modules\/ws\/)/;
 
-/** Capacitor packs this folder: nothing but a release ever lies in it. */
+/** Capacitor packs this folder, so only releases are built into it. */
 const RELEASE = 'www';
 
 /** Builds the whole site into a folder: the locales' folders, the splash page with its loader, the request router. */
@@ -28,7 +28,7 @@ export async function buildSite(
   await Promise.all(old.map((name) => rm(join(site, name), { recursive: true, force: true })));
   await command(`ng build --configuration ${kind} --output-path ${site} --stats-json`);
   const outputs = await takeReport(join(site, 'browser-stats.json'));
-  checkParts(outputs);
+  checkNoHostCode(outputs);
   await rename(join(site, 'browser'), join(site, 'locales'));
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
@@ -55,7 +55,7 @@ export async function buildSite(
   await cp('src/assets', join(site, 'assets'), { recursive: true });
   await cp(`${ROUTER}/too-old.html`, join(site, 'too-old.html'));
 
-  // The test build's operator answers on the page's own origin; a phone's bridge serves local files there.
+  // Paths that the request router leaves alone: local files on phones, and the operator of test builds.
   const untouched = ['/assets', '/_capacitor_file_', ...(kind === 'production' ? [] : ['/operator/'])];
   await bundle({
     entryPoints: { loader: `${ROUTER}/loader.ts`, 'service-worker': `${ROUTER}/service-worker.ts` },
@@ -66,12 +66,12 @@ export async function buildSite(
     target: 'es2021',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
-  if (kind === 'production') await namePlaceholders(join(site, 'locales/en-US'));
-  // Last: only a whole build has it.
+  if (kind === 'production') await printPlaceholders(join(site, 'locales/en-US'));
+  // Written last, so that only a complete build has it.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
 
-/** With shorter digests than Angular's, which are as good: a page of hundreds of them cannot be compressed. */
+/** Reads a page, and replaces Angular's digests by shorter ones: a page has hundreds, and they can't be compressed. */
 async function readPage(path: string): Promise<string> {
   const page = await readFile(path, 'utf8');
   const names = [...page.matchAll(/"\.\/([\w-]+\.js)":"sha384-/g)].map(([, name]) => name!);
@@ -88,13 +88,13 @@ async function readPage(path: string): Promise<string> {
   });
 }
 
-/** The map holds the digests of the files that load later, by addresses that it takes from the page's base when it is read. */
+/** Moves the import map, which has the files' digests, behind `<base>`: its addresses are relative to that. */
 function putBaseFirst(page: string): string {
   const [map = ''] = DIGESTS.exec(page) ?? [];
   return page.replace(map, '').replace(/<base [^>]*>/, (base) => `${base}\n    ${map}`);
 }
 
-/** What the bundler says of the files that it has made. */
+/** The bundler's report about the files that it has made. */
 type Outputs = Readonly<
   Record<
     string,
@@ -106,14 +106,14 @@ type Outputs = Readonly<
   >
 >;
 
-/** It is no part of the site. */
+/** Reads the bundler's report and deletes it, because it doesn't belong to the site. */
 async function takeReport(path: string): Promise<Outputs> {
   const { outputs } = JSON.parse(await readFile(path, 'utf8')) as { outputs: Outputs };
   await rm(path);
   return outputs;
 }
 
-/** The files that must have come before one of these sources can run, but for the app's own. */
+/** The files that must be loaded before these sources can run, except the app's main file. */
 function filesOf(outputs: Outputs, sources: readonly string[]): string {
   const files = new Set<string>();
   const add = (file: string): void => {
@@ -130,7 +130,7 @@ function filesOf(outputs: Outputs, sources: readonly string[]): string {
   return [...files].join(' ');
 }
 
-function checkParts(outputs: Outputs): void {
+function checkNoHostCode(outputs: Outputs): void {
   const inputs = Object.values(outputs).flatMap((output) => Object.entries(output.inputs));
   const astray = inputs.filter(([file, { bytesInOutput }]) => bytesInOutput > 0 && HOST_CODE.test(file));
   if (astray.length) {
@@ -140,7 +140,7 @@ function checkParts(outputs: Outputs): void {
 }
 
 async function checkFirstPage(folder: string): Promise<void> {
-  // The digests of all files come on top: about 15 kB, however little code the first page has.
+  // Without the digests of all files: they add about 15 kB, even if the first page has little code.
   const page = (await readFile(`${folder}/index.html`, 'utf8')).replace(DIGESTS, '');
   const files = new Set([...page.matchAll(/(?:src|href)="([\w-]+\.(?:js|css))"/g)].map((match) => match[1]));
   const parts = await Promise.all([...files].map((file) => readFile(join(folder, file))));
@@ -150,8 +150,8 @@ async function checkFirstPage(folder: string): Promise<void> {
     throw new Error(`${folder}: the first page is over ${FIRST_PAGE_BYTES / 1000} kB`);
 }
 
-/** Names the settings that still have to be filled in. */
-async function namePlaceholders(folder: string): Promise<void> {
+/** Prints the settings that must be filled in before a release. */
+async function printPlaceholders(folder: string): Promise<void> {
   const files = (await readdir(folder)).filter((name) => name.endsWith('.js'));
   const texts = await Promise.all(files.map((name) => readFile(join(folder, name), 'utf8')));
   const left = new Set(texts.flatMap((text) => text.match(/[\w:/.-]+\.example\b[\w/.-]*/g) ?? []));

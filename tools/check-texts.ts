@@ -12,7 +12,7 @@ const read = (locale: string) => readFile(`src/locales/${locale}/texts.json`, 'u
 export const readCatalogue = async (locale: string) => parse(await read(locale));
 const values = (text: string) => [...text.matchAll(/\{\$\w+\}/g)].map(String).sort().join(' ');
 
-/** Compares the texts in the code with the catalogues: what the build lets pass fails here. */
+/** Compares the texts in the code with their translations. Finds faults that the build ignores. */
 export async function checkTexts(): Promise<void> {
   const folder = join(tmpdir(), `texts-${process.pid}`);
   const extraction = await promisify(exec)(
@@ -30,7 +30,7 @@ export async function checkTexts(): Promise<void> {
     const { translations } = parse(json);
     const ids = [...json.matchAll(/^ {4}"(.+?)":/gm)].map(([, id]) => id);
     for (const id of ids.filter((id, index) => ids.indexOf(id) < index))
-      faults.push(`${locale}: "${id}" stands there twice`);
+      faults.push(`${locale}: "${id}" is there twice`);
     for (const [id, text] of Object.entries(translations)) {
       const english = source.get(id);
       if (english === undefined) faults.push(`${locale}: "${id}" is used nowhere`);
@@ -45,8 +45,8 @@ export async function checkTexts(): Promise<void> {
 }
 
 /**
- * Ids with several English texts, all of which would get one translation. Angular warns of those, too, that differ in the
- * spaces around them alone: they are the same text.
+ * Finds ids with several English texts, which would all get the same translation. Ignores Angular's warnings about
+ * texts that differ only in spaces.
  */
 function ambiguousIds(warnings: string): string[] {
   const [, ...entries] = warnings.split('Duplicate messages with id ');

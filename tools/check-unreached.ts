@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { resolveImport } from './lint/imports.js';
 
-/** Where something of ours begins to run. */
+/** The files with which a program, worker or style sheet begins. */
 const STARTS = [
   'src/shell/main.ts',
   'src/shell/older-engines.ts',
@@ -12,7 +12,7 @@ const STARTS = [
 ];
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;
 
-/** What nothing reaches is dead, unless ARCHITECTURE.md says under "Kept for others" for whom it waits. */
+/** Refuses files in `src/` that no program imports, unless ARCHITECTURE.md lists them under "Kept for others". */
 export async function checkUnreached(): Promise<void> {
   const reached = new Set<string>();
   const waiting = [...STARTS];
@@ -34,10 +34,10 @@ export async function checkUnreached(): Promise<void> {
   const faults = [
     ...unreached
       .filter((file) => !kept.some((path) => file.startsWith(path)))
-      .map((file) => `${file}: nothing reaches it. Delete it, or say for whom it waits`),
+      .map((file) => `${file}: no program imports it. Delete it, or add it to the list`),
     ...kept
       .filter((path) => !unreached.some((file) => file.startsWith(path)))
-      .map((path) => `${path} is in use: take it off the list`),
+      .map((path) => `${path} is in use: remove it from the list`),
   ];
   if (faults.length) throw new Error(`"Kept for others" in ARCHITECTURE.md:\n  ${faults.join('\n  ')}`);
 }

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { chromium } from '@playwright/test';
 import { findProgram, installPackages } from './programs';
 
-/** The browser for the tests: the setting CHROMIUM_PATH, what stands on the path, or Playwright's own. */
+/** Finds the browser for the tests: the one named by CHROMIUM_PATH, one in PATH, or Playwright's own. */
 export function findChromium(): string | undefined {
   const named = process.env['CHROMIUM_PATH'];
   return findProgram(
@@ -15,7 +15,7 @@ export function findChromium(): string | undefined {
   );
 }
 
-/** Installs Debian's Chromium where that is possible, elsewhere Playwright's. */
+/** Finds a browser for the tests. If there is none, it installs Debian's Chromium, or else Playwright's. */
 export function ensureChromium(): string {
   if (!findChromium()) install();
   const found = findChromium();

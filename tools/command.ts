@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-/** Runs a command of the project with our own streams; fails when it does. */
+/** Runs a shell command, with its output in this terminal. Rejects if the command fails. */
 export function command(line: string, env: Record<string, string> = {}, cwd = '.'): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(line, { shell: true, cwd, stdio: 'inherit', env: { ...process.env, ...env } });

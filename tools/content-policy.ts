@@ -6,34 +6,35 @@ const POLICY = /<meta http-equiv="Content-Security-Policy"[^>]*>/;
 
 interface PolicySettings {
   readonly kind: BuildKind;
-  /** On the Tessel platform, other apps and the modules of the host have addresses that no build knows. */
+  /** "tessel…" allows any host: on that platform, other apps have addresses that are unknown at build time. */
   readonly channel: string;
 }
 
-/** Where a packed app may fetch something from. New versions of it come from the web site. */
+/** The origins from which a packed app may fetch anything. The web site is one of them, for new versions. */
 export function reachableHosts(): readonly string[] {
   const { api, swapPool, digitalProperty, webSite } = serversOf('production');
   return [api, swapPool, digitalProperty, webSite].map((url) => new URL(url).origin);
 }
 
 /**
- * Gives the pages of a site their content security policy: scripts come from the site or stand in one of the pages, and
- * the app talks to the hosts that its settings name. On an iPhone, one page takes the place of another: all have one policy.
+ * Adds the content security policy to the pages of a site. It allows only scripts of the site or inside these pages,
+ * and only connections to the hosts in the build settings. All pages have the same policy, because on an iPhone one
+ * page can replace another.
  */
 export function withPolicy(pages: readonly string[], { kind, channel }: PolicySettings): string[] {
   const scripts = pages.flatMap((page) => [...page.matchAll(INLINE_SCRIPT)].map(([, script]) => script));
   const hashes = scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`);
-  // In a test build, they are all on the page's own origin.
+  // In a test build, all servers are on the page's own origin.
   const hosts = kind === 'production' ? reachableHosts() : [];
   const platform = channel.startsWith('tessel') ? ['https:', 'wss:', 'http:', 'ws:'] : [];
   const policy = Object.entries({
     'default-src': ["'self'"],
     'script-src': ["'self'", ...new Set(hashes)],
     'connect-src': ["'self'", 'data:', 'blob:', ...new Set(hosts), ...platform],
-    // Issuers of tokens and digital property keep their pictures where they like.
+    // Pictures of tokens and digital property can be on any host.
     'img-src': ["'self'", 'data:', 'blob:', 'https:', ...platform.filter((scheme) => scheme === 'http:')],
     'font-src': ["'self'", 'data:', ...new Set(hosts)],
-    // Angular adds the styles of a component with its first appearance.
+    // Angular adds a component's styles to the page when it first appears.
     'style-src': ["'self'", "'unsafe-inline'"],
     'object-src': ["'none'"],
     'base-uri': ["'self'"],

@@ -16,7 +16,7 @@ import {
   turn,
 } from './icon-shapes';
 
-/** One colour of an icon; without one it takes the colour of the text around it. */
+/** A part of an icon with one colour. Without `color`, it has the colour of the text around it. */
 export interface Layer {
   readonly shape: Shape;
   readonly color?: Color;
@@ -25,7 +25,7 @@ export interface Layer {
 
 type Color = keyof typeof NAMED_COLORS | `#${string}`;
 
-/** A Phosphor icon, as it was drawn or with its longer side of that length. */
+/** A Phosphor icon in its original size, or scaled until its longer side has this size. */
 function ph(name: string, size?: number): Shape {
   const shape = packaged('ph', name);
   return size ? fit(shape, size) : shape;
@@ -33,7 +33,7 @@ function ph(name: string, size?: number): Shape {
 
 // Coins
 
-/** A coin's colour, and the sign on its disc in parts that can be coloured one by one. */
+/** The colour of a coin's disc, and the sign on it, in parts that can have colours of their own. */
 type Coin = readonly [color: Color, ...sign: Shape[]];
 
 const coins = {
@@ -53,7 +53,7 @@ const coins = {
   matic: ['#8247e5', ...polygonLinks()],
 
   rvln: ['ravelin', fit(path(SIGN_PATH), 19)],
-  // A moon on its way around a planet; the chain's second generation shows the planet, too.
+  // A moon in its orbit. The icon of the chain's second version also has the planet.
   ovt: ['orvane', join(arc(2.6, 7.4, -20, 290), disc(2.7, 21.3, 10.8))],
   ovk: ['orvanev2', join(arc(2.6, 7.4, -20, 290), disc(2.7, 21.3, 10.8), disc(2.7))],
   srlx: ['#e0604c', ...sorrelLeaves()],
@@ -76,7 +76,7 @@ const coins = {
     join(line(2.8, [10.6, 9.8], [21.4, 9.8], [10.6, 22.2], [21.4, 22.2]), line(2.2, [11.4, 16], [20.6, 16])),
   ],
 
-  // Assets of a chain have its colour and their first letter.
+  // These assets have their chain's colour and their own first letter.
   qrv: ['caltris', join(ring(6.2, 2.9, 16, 15.4), line(2.9, [18, 18.4], [21.8, 22.8]))],
   ybd: ['caltris', join(line(3, [10.4, 9.4], [16, 16.4], [21.6, 9.4]), line(3, [16, 16.4], [16, 23]))],
   wux: ['caltris', line(2.7, [8.4, 10.4], [11.9, 21.6], [16, 12.8], [20.1, 21.6], [23.6, 10.4])],
@@ -95,7 +95,7 @@ function parts(shape: Shape, ...indexes: number[][]): Shape[] {
   return indexes.map((some) => outlines(shape, ...some));
 }
 
-/** The sign's letter in three pieces, then the two arcs around it. */
+/** The letter of the sign in three pieces, then the two arcs around it. */
 function dollarParts(sign: Shape): Shape[] {
   const letter = outlines(sign, 0);
   const slices = [box(0, 0, 32, 10.8), box(0, 10.75, 32, 10.5), box(0, 21.2, 32, 10.8)];
@@ -134,7 +134,7 @@ function plus(): Shape {
 
 const white = (shape: Shape): Layer => ({ shape, color: 'white' });
 
-/** The sign on a disc; with the chain's own coin in the corner where a token exists on several chains. */
+/** The sign on a disc. For a token that exists on several chains, the chain's coin is in the corner. */
 function coin([color, ...sign]: Coin, chain?: Coin): Layer[] {
   const layers = [{ shape: disc(), color }, ...sign.map(white)];
   if (!chain) return layers;
@@ -148,12 +148,12 @@ function coin([color, ...sign]: Coin, chain?: Coin): Layer[] {
   ];
 }
 
-/** The mark of a chain's tab: grey, or in colour while the tab is open. */
+/** The icon of a chain's tab: grey, or in colour while the tab is open. */
 function tab(sign: readonly Shape[], color: Color = 'subtext'): Layer[] {
   return [{ shape: disc(), color: 'env-2' }, ...sign.map((shape) => ({ shape, color }))];
 }
 
-/** A sign as large as its icon, to shine through in the corner of a coloured card. */
+/** A large, nearly transparent sign for the corner of a coloured card. */
 const watermark = (...sign: Shape[]): Layer => ({ ...white(fit(join(...sign), 30)), opacity: 0.2 });
 
 // Icons of the font
@@ -162,7 +162,10 @@ export interface Glyph extends Layer {
   readonly char: number;
 }
 
-/** The characters of the layers, lowest first, or that of the lowest alone where the others follow it. */
+/**
+ * @param chars the layers' characters, lowest layer first. A single one is that of the lowest layer: the others follow
+ * it.
+ */
 function icon(chars: number | readonly number[], ...layers: readonly Layer[]): Glyph[] {
   return layers.map((layer, index) => ({
     ...layer,
@@ -172,7 +175,7 @@ function icon(chars: number | readonly number[], ...layers: readonly Layer[]): G
 
 const plain = (char: number, name: string, color?: Color): Glyph[] => icon(char, { shape: ph(name), color });
 
-/** The characters are for good: a phone may hold the font of one release and the table of another. */
+/** Never change an icon's character: a phone may have the font of one release and the table of another. */
 export const glyphIcons: Record<string, readonly Glyph[]> = {
   finger: plain(0xea29, 'fingerprint'),
   del1: plain(0xe900, 'trash'),
@@ -328,7 +331,7 @@ function withPlus(shape: Shape): Shape {
   return join(cut(shape, disc(6.6, 25.4, 25.4)), fit(plus(), 10.5, 25.4, 25.4));
 }
 
-/** Two bubbles with eyes, the front one set off from the other. */
+/** Two speech bubbles with eyes, and a gap between them. */
 function wechatBubbles(): Layer[] {
   const back = join(box(5, 7, 16, 13, 6.5), path('M8 16l-1.4 5.4 5.4-2.2z'));
   const front = join(box(14.4, 14.6, 13.4, 10.8, 5.4), path('M25.4 22l1 4.8-4.6-2z'));
@@ -354,7 +357,7 @@ const coinTab = ([color, ...sign]: Coin): States => [tab(sign), tab(sign, color)
 
 type States = readonly [normal: readonly Layer[], selected: readonly Layer[]];
 
-/** Pictures of two states, under the name with "-n" and "-s" behind it. */
+/** Pictures with two states: "-n" after the name is normal, "-s" selected. */
 const statePictures: Record<string, States> = {
   'btn-me': barButton('user'),
   'btn-redemption': barButton('coins'),
@@ -365,7 +368,7 @@ const statePictures: Record<string, States> = {
   'wallet-zusk': coinTab(coins.zusk),
 };
 
-/** Chains whose icons are pictures, by their coin. */
+/** Names of the chains whose icons are pictures, by coin. */
 const chains = {
   ovt: 'Orvane',
   ovk: 'OrvaneV2',

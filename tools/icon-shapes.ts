@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import paper from 'paper';
 
-/** Every shape lies in a square of 32 units, y downwards. Only its outline counts, filled by the non-zero rule. */
+/** A shape in a square of 32 units, with y downwards. Only the outline counts, filled by the non-zero rule. */
 export type Shape = paper.PathItem;
 
 const SIDE = 32;
@@ -23,11 +23,11 @@ const sets = {
   ph: loadSet('ph'),
   /** Well-known coins: a white sign on a disc. */
   coin: loadSet('cryptocurrency-color'),
-  /** Signs of coins that the other set lacks. */
+  /** Signs of coins that `coin` lacks. */
   token: loadSet('token'),
 };
 
-/** An icon of a package, as large as it was drawn there. The disc behind a coin's sign is left out. */
+/** Returns an icon of a package in its original size, without the disc behind a coin's sign. */
 export function packaged(set: keyof typeof sets, name: string): Shape {
   const { icons, width } = sets[set];
   const body = icons[name]?.body;
@@ -45,7 +45,7 @@ export function path(data: string, evenOdd = false): Shape {
   const shape = new paper.CompoundPath(data);
   if (evenOdd) {
     shape.fillRule = 'evenodd';
-    // Holes run the other way round, so that the non-zero rule leaves them open, too.
+    // Reverses the direction of holes, so that the non-zero rule leaves them open, too.
     shape.reorient(false, true);
     shape.fillRule = 'nonzero';
   }
@@ -100,7 +100,7 @@ export function cut(shape: Shape, ...holes: Shape[]): Shape {
   return holes.reduce((rest, hole) => rest.subtract(hole), shape);
 }
 
-/** The same shape with its longer side of that length, its middle at the point. */
+/** Scales the shape until its longer side has this size, and centres it on the point. */
 export function fit(shape: Shape, size: number, x = SIDE / 2, y = SIDE / 2): Shape {
   const copy = shape.clone();
   copy.scale(size / Math.max(copy.bounds.width, copy.bounds.height));
@@ -114,7 +114,7 @@ export function turn(shape: Shape, degrees: number, x = SIDE / 2, y = SIDE / 2):
   return copy;
 }
 
-/** Some of a shape's separate outlines. */
+/** Picks some of the shape's separate outlines. */
 export function outlines(shape: Shape, ...indexes: number[]): Shape {
   return new paper.CompoundPath({
     children: indexes.map((index) => shape.children[index].clone({ insert: false })),
@@ -123,7 +123,7 @@ export function outlines(shape: Shape, ...indexes: number[]): Shape {
 
 // Writing
 
-/** The path text after a scale and a shift of the picture's corner. */
+/** Returns the SVG path of the shape, scaled first and then shifted. */
 export function toPath(shape: Shape, scaleX = 1, scaleY = scaleX, shiftY = 0): string {
   const copy = shape.clone();
   copy.transform(new paper.Matrix(scaleX, 0, 0, scaleY, 0, shiftY));

@@ -9,12 +9,12 @@ import { aliases, type Glyph, glyphIcons, type Layer, pictures } from './icon-ar
 import { toPath } from './icon-shapes';
 
 /**
- * Draws the app's icons: the font, the pictures and the table that says what an icon's name stands for. All of them
- * are committed, so run this (`npx tsx tools/icons.ts`) after a change of the artwork alone.
+ * Draws the app's icons: the font, the pictures, and the table that maps an icon's name to them. All are committed, so
+ * run this (`npx tsx tools/icons.ts`) only after a change of the artwork.
  */
 const ASSETS = 'src/assets';
 
-/** All other pictures are SVG. */
+/** Pictures that must be PNG. All others are SVG. */
 const PNG_PICTURES = ['Pellor Chain-noxa'];
 
 const extension = (picture: string) => (PNG_PICTURES.includes(picture) ? 'png' : 'svg');
@@ -58,7 +58,7 @@ function font(): Uint8Array {
 
 // The table
 
-/** One icon a line, so that a change of the artwork can be read. */
+/** Writes one icon a line, so that diffs are readable. */
 function table(): string {
   const icons = new Map<string, object[]>();
   for (const [name, layers] of Object.entries(glyphIcons)) icons.set(name, glyphLayers(layers));
@@ -82,7 +82,7 @@ function glyphLayers(layers: readonly Glyph[]): object[] {
 }
 
 function pictureLayers(picture: string): object[] {
-  // Brackets would end the address early.
+  // Brackets would end the `url(…)` early.
   const file = encodeURI(`${picture}.${extension(picture)}`)
     .replace('(', '%28')
     .replace(')', '%29');

@@ -2,8 +2,8 @@ import { buildSite } from './build';
 import { makeProject, type Platform } from './phone/project';
 
 /**
- * `npm run phone -- android`: a project for the phone's own tools, with the release inside. "store" after it makes one for
- * an app store, which brings new versions itself.
+ * `npm run phone -- android` makes a project for Android Studio, with the release inside. With "store" after it, the
+ * app doesn't install new versions itself, because the app store does.
  */
 const openedWith: Record<Platform, string> = { android: 'Android Studio', ios: 'Xcode, on a Mac' };
 

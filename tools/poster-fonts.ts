@@ -7,23 +7,23 @@ import { readCatalogue } from './check-texts';
 import { command } from './command';
 
 /**
- * Cuts the fonts of the share posters down to what the posters say. The fonts and the list of their characters are
- * committed, so run this (`npx tsx tools/poster-fonts.ts`) when a text `poster.…` is new.
+ * Reduces the fonts of the share posters to the characters in their texts. Fonts and characters are committed, so run
+ * this (`npx tsx tools/poster-fonts.ts`) only after a change of a text `poster.…`.
  */
 const FONTS = 'src/assets/fonts/poster';
 const CHARACTERS = 'tools/poster-characters.json';
 
-/** Fetched when they are cut, since whole they are as large as all other packages together. */
+/** Packages that are installed only for this tool: they are as large as all other packages together. */
 const sources = {
   latin: '@fontsource/inter@5.3.1/inter-latin',
   'zh-Hans': '@fontsource/noto-sans-sc@5.3.1/noto-sans-sc-chinese-simplified',
   'zh-Hant': '@fontsource/noto-sans-tc@5.3.0/noto-sans-tc-chinese-traditional',
 };
 
-/** Codes, addresses and numbers may hold any of these. */
+/** All printable characters of ASCII: codes, addresses and numbers can have any of them. */
 const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join('');
 
-/** The characters of a locale's posters that the Latin font does not have. */
+/** The characters in a locale's posters that the Latin font lacks. */
 export async function posterCharacters(locale: string): Promise<string> {
   const { translations } = await readCatalogue(locale);
   const texts = Object.entries(translations).filter(([id]) => id.startsWith('poster.'));
@@ -34,7 +34,7 @@ export async function posterCharacters(locale: string): Promise<string> {
     .join('');
 }
 
-export async function cutCharacters(): Promise<Record<string, string>> {
+export async function committedCharacters(): Promise<Record<string, string>> {
   return JSON.parse(await readFile(CHARACTERS, 'utf8')) as Record<string, string>;
 }
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** The first of these programs that stands on the path; a name may be a whole path. */
+/** Finds the first of these programs in PATH. A name may also be a whole path. */
 export function findProgram(...names: readonly string[]): string | undefined {
   const folders = (process.env['PATH'] ?? '').split(delimiter);
   const candidates = names.flatMap((name) =>
@@ -18,7 +18,7 @@ export function findProgram(...names: readonly string[]): string | undefined {
   });
 }
 
-/** Fails where there is no Debian, no network or no right to install anything. */
+/** Installs Debian packages. Throws on other systems, without root rights and without a network. */
 export function installPackages(...names: readonly string[]): void {
   if (process.getuid?.() !== 0) throw new Error('not root');
   console.log(`Installing ${names.join(', ')} …`);

@@ -12,7 +12,7 @@ import { buildTestSite } from './test-builds';
 /** `npx tsx tools/readme-picture.ts` draws the picture at the top of README.md: three screens of the app in a row. */
 const PICTURE = 'tools/readme-picture.webp';
 
-/** A phrase that everybody knows, and its address on Ethereum. */
+/** A well-known test phrase, and its address on Ethereum. */
 const PHRASE = `${'abandon '.repeat(11)}about`;
 const ADDRESS = '0x9858EfFD232B4033E47d90003D41EC34EcaEda94';
 const BALANCES = { ETH: 2_418_300_000_000_000_000n, USDT: 1_250_500_000n, USDC: 840_000_000n };
@@ -30,7 +30,7 @@ const page = await browser.newPage({
   baseURL: `http://localhost:${operator.port}`,
   reducedMotion: 'reduce',
 });
-// Coins of test networks have other names.
+// The public networks, because coins of test networks have other names.
 const settings = internalChains.map((chain) => chainTable[chain].settingsKey);
 await page.addInitScript((names) => names.forEach((name) => localStorage.setItem(name, 'pub')), settings);
 const screens: string[] = [];

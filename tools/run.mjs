@@ -1,5 +1,5 @@
-// `node tools/run.mjs script.ts …`: runs a script of ours on the project's own Node, after installing
-// what the lock file asks for. It must itself run on a bare machine, so it imports nothing but Node.
+// `node tools/run.mjs script.ts …` installs the packages of the lock file if they have changed, then runs the script on
+// the project's own Node. It must run before anything is installed, so it imports only Node's modules.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';

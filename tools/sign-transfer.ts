@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { LarkspireChainBundleSetup, RavelinBundleSetup, type GenesisDocument } from '#chain-core/node';
 
 /**
- * Signs a transfer of a chain's main asset, prints it and checks what was printed:
+ * Signs a transfer of a chain's main asset, prints it, and checks the printed text:
  *   MAIN_SECRET="…" PAY_SECRET="…" npx tsx tools/sign-transfer.ts src/assets/genesis/ravelin-RVDEH.json c… 100000000
- * The secrets come from the environment, because others can read a command's arguments.
+ * The secrets come from the environment, because other users can read a command's arguments.
  */
 const [path, recipientId, amount] = process.argv.slice(2);
 const { MAIN_SECRET: mainSecret, PAY_SECRET: paySecret } = process.env;
@@ -15,7 +15,7 @@ if (!amount || !mainSecret) {
 }
 
 const genesis = JSON.parse(await readFile(path, 'utf8')) as GenesisDocument;
-// Only the home chain's generation gives every block the same reward.
+// Only the generation "homeChain" has the same reward for all blocks.
 const isHomeChain = 'basicRewards' in genesis.asset.genesisAsset;
 const core = await (isHomeChain ? RavelinBundleSetup : LarkspireChainBundleSetup)(genesis);
 
@@ -28,4 +28,4 @@ const text = JSON.stringify(transaction, null, 2);
 console.log(text);
 
 await core.orvaneCore.transaction.recombineTransaction(JSON.parse(text), { verify: true });
-console.error('The signatures hold.');
+console.error('The signatures are valid.');

@@ -15,13 +15,13 @@ npx tsx tools/sign-version.ts sign SECRET-FILE VERSION.json [PACKAGE]
 const [command, secretFile, versionFile, packageFile] = process.argv.slice(2);
 if (command === 'new-key' && secretFile) {
   const { secretKey, publicKey } = ed25519.keygen();
-  // Never over another key: no installed app would believe the new one.
+  // "wx" never overwrites a key: installed apps wouldn't accept the new one.
   await writeFile(secretFile, bytesToHex(secretKey), { flag: 'wx', mode: 0o600 });
   console.log(bytesToHex(publicKey));
 } else if (command === 'sign' && secretFile && versionFile) {
   const secretKey = hexToBytes((await readFile(secretFile, 'utf8')).trim());
   const info = JSON.parse(await readFile(versionFile, 'utf8')) as LatestVersionInfo;
-  // Installed apps compare it with their own: another one would be offered for ever, or never.
+  // Installed apps compare this version with their own. A wrong one would be offered again and again, or never.
   if (info.version.replace('v', '') !== version) {
     throw new Error(`The file is about ${info.version}, but package.json has version ${version}`);
   }

@@ -1,7 +1,8 @@
 import { readOptions } from '#operator/options';
 import { buildTestSite } from './test-builds';
 
-// Everything after `--` goes to the operator, as in `npm start -- --port 8080 --fresh`. What it cannot take is said at once.
+// The operator takes the options, as in `npm start -- --port 8080 --fresh`. Reads them here, too, so that a wrong one
+// fails before the build.
 readOptions();
 await buildTestSite();
 const { port } = await import('#operator/main');

@@ -5,18 +5,21 @@ import { command } from './command';
 
 const SETTINGS = ['angular.json', 'package.json', 'package-lock.json', 'tsconfig.json', 'tools/build.ts'];
 
-/** The site that the local operator serves. */
+/** Builds the site that the local operator serves, if a source has changed. */
 export async function buildTestSite(): Promise<void> {
   await refresh('dist/metadata.json', ['src'], () => buildSite('test'));
 }
 
-/** The sample apps of the browser tests. */
+/** Builds the sample apps of the browser tests, if a source has changed. */
 export async function buildSamples(): Promise<void> {
   const build = () => command('ng build --configuration samples --progress false');
   await refresh('dist/samples/en-US/index.html', ['src', 'e2e/samples'], build);
 }
 
-/** Builds when a source is newer than this file, whose time is that of the start: sources may change meanwhile. */
+/**
+ * Builds if a source is newer than the file `built`. That gets the time of the build's start, because sources may
+ * change during the build.
+ */
 async function refresh(built: string, sources: readonly string[], build: () => Promise<void>): Promise<void> {
   const timeOf = async (path: string) => (await stat(path)).mtimeMs;
   const builtAt = await timeOf(built).catch(() => -Infinity);

@@ -4,12 +4,12 @@ import { checkUnreached } from './check-unreached';
 import { ensureChromium } from './chromium';
 import { command } from './command';
 import { buildSamples, buildTestSite } from './test-builds';
-import { tryToHaveWebKit } from './webkit';
+import { tryToInstallWebKit } from './webkit';
 
-/** Who checks again waits only for what has changed since. */
+/** Keeps the results of earlier runs, so that the next run checks only what has changed. */
 const CACHE = 'node_modules/.cache';
 
-/** The checks in their order. Those that take file names run only tests with these in their names. */
+/** The checks in the order in which they run. Those with the parameter `only` run only test files with these names. */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
   format: () => command('prettier --check --log-level warn --cache .'),
   lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),
@@ -18,7 +18,7 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
       [
         `tsc -p . --incremental --tsBuildInfoFile ${CACHE}/types.json`,
         'tsc -p tsconfig.worker.json',
-        // The templates.
+        // These two check the templates.
         'ngc -p tsconfig.app.json --noEmit',
         'ngc -p tsconfig.samples.json --noEmit',
       ].join(' && '),
@@ -38,7 +38,7 @@ const only = wanted.filter((word) => !names.includes(word));
 if (only.length && !names.some((name) => steps[name].length)) {
   const known = Object.keys(steps).join(', ');
   console.error(
-    `"${only[0]}" is no check. There are: ${known}. Files can be named after "unit" and "browser".`,
+    `"${only[0]}" is no check. The checks are: ${known}. Names of test files can follow "unit" and "browser".`,
   );
   process.exit(1);
 }
@@ -57,11 +57,11 @@ for (const name of names.length ? names : Object.keys(steps)) {
 if (failed.length) process.exitCode = 1;
 console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll checks passed.');
 
-/** The site for the wallet's tests, the sample apps for those that name their port, and the second browser. */
+/** Builds only what the wanted browser tests need: the site, the sample apps. Installs WebKit for its test. */
 async function prepareFor(only: readonly string[]): Promise<void> {
   const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
   const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));
-  if (specs.includes('webkit.spec.ts')) tryToHaveWebKit();
+  if (specs.includes('webkit.spec.ts')) tryToInstallWebKit();
   const texts = await Promise.all(specs.map((name) => readFile(`e2e/${name}`, 'utf8')));
   const ofSamples = texts.filter((text) => text.includes('SAMPLES_PORT')).length;
   if (ofSamples < specs.length) await buildTestSite();

@@ -26,14 +26,16 @@ export function walletServices(server: string): Injector {
 export interface Stop {
   readonly chain: CHAIN_NAME;
   readonly address: string;
-  /** What the chain's history says of the payment. */
+  /** The payment's amount in the chain's history. */
   readonly paid: string;
   readonly fee: string;
-  /** What the operator asked for when it was offered too little. */
+  /** The least fee that the operator named when it refused a lower one. */
   readonly askedFee?: string;
 }
 
-/** Makes an identity wallet on every chain and pays a coin on three of them. The operator fills new addresses. */
+/**
+ * Makes an identity wallet on every chain, and pays a coin on three of them. The operator gives coins to new addresses.
+ */
 export async function walletTour(server: string): Promise<{ addresses: string[]; stops: Stop[] }> {
   const services = walletServices(server);
   const { mnemonic } = await services.get(MnemonicService).createMnemonic();

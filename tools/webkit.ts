@@ -1,10 +1,10 @@
 import { findProgram, installPackages } from './programs';
 
-/** Drives WebKit, the engine of Safari and iPhones, on a screen that nobody sees. */
+/** Whether the test in WebKit, the engine of Safari and iPhones, can run. It needs a driver and a virtual screen. */
 export const hasWebKit = (): boolean => ['WebKitWebDriver', 'Xvfb'].every((name) => findProgram(name));
 
-/** Installs Debian's WebKit where that is possible. It is no condition: Macs, say, have none that can be had so. */
-export function tryToHaveWebKit(): void {
+/** Tries to install Debian's WebKit. Other systems, such as macOS, go without its test. */
+export function tryToInstallWebKit(): void {
   if (hasWebKit()) return;
   try {
     installPackages('webkit2gtk-driver', 'xvfb');

@@ -2,7 +2,7 @@
 export interface BenchRow {
   readonly name: string;
   readonly ours: () => unknown;
-  /** Takes back what a call of ours has changed, so that the next one can do the same. Its time does not count. */
+  /** Undoes the changes of `ours`, so that the next call does the same work. Its time doesn't count. */
   readonly undo?: () => unknown;
   readonly bare: () => unknown;
   /** The highest ratio ours/bare that is still good; the run fails above it. */

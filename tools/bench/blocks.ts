@@ -7,7 +7,7 @@ import type { BenchRow } from './bench-row';
 
 const TRANSFERS = 1000;
 
-/** A node takes in a block as it came from another one, against nothing but the checks of the signatures in it. */
+/** Compares the replay of a peer's block with only checking the signatures in it. */
 const chains = await Promise.all((['general', 'homeChain'] as const).map(rowOf));
 export const rows: readonly BenchRow[] = chains;
 

@@ -2,7 +2,7 @@ import { transactionMessage } from '#chain-core/model/testing/independent-reader
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import type { BenchRow } from './bench-row';
 
-/** As many different transfers as a small block holds: a codec must not live on having seen the same one before. */
+/** Different transfers, as many as in a small block, so that caches of a codec don't help. */
 const transfers = Array.from({ length: 256 }, (_, i) => {
   const key = (length: number) => Uint8Array.from({ length }, (_, at) => (at * 37 + i) & 0xff);
   return {

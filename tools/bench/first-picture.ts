@@ -9,7 +9,7 @@ import { buildSite } from '../build';
 import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
-/** On a quiet machine, the assets of a wallet stand there after 300 ms, and the first page of a new phone after 600 ms. */
+/** On an idle machine, a wallet's assets appear after 300 ms, and the first page on a new phone after 600 ms. */
 
 const PORT = 4690;
 const DATA = 'dist/bench';
@@ -27,7 +27,7 @@ const cheapPhone: BrowserContextOptions = {
 };
 
 await buildSite('test', `${DATA}/site`);
-// A process of its own: what the operator sets up must not speed up other rows.
+// In a separate process, because the operator's native signatures would speed up other rows.
 const operator = spawn(
   process.execPath,
   [
@@ -47,7 +47,9 @@ const operator = spawn(
 await new Promise((ready) => operator.stdout.once('data', ready));
 const browser = await chromium.launch({ executablePath: ensureChromium() });
 
-/** 400 ms to an answer, and 1.5 Mbit/s for all of them. The browser's own brake leaves the request router out. */
+/**
+ * A proxy with 400 ms of delay and 1.5 Mbit/s in all: the browser's own throttling doesn't affect the request router.
+ */
 let line = Promise.resolve();
 const slowLine = createServer((page) => {
   const asking = new Transform({
@@ -65,7 +67,9 @@ const slowLine = createServer((page) => {
   page.pipe(asking).pipe(site).pipe(answering).pipe(page);
 }).listen(SLOW_PORT, 'localhost');
 
-/** Opens the app, and waits until the element has been drawn: the page itself tells, since it may be busy afterwards. */
+/**
+ * Opens the app, and waits until the element is drawn. The page reports this itself, because it may be busy afterwards.
+ */
 async function open(page: Page, selector: string): Promise<void> {
   const isDrawn = page.waitForEvent('console', (message) => message.text() === `drawn ${selector}`);
   await page.goto('/', { waitUntil: 'commit' });
@@ -85,7 +89,7 @@ async function newPage(selector: string, differences: BrowserContextOptions = {}
   return page;
 }
 
-/** Until everything has slid in and the phone has time again. */
+/** Opens the app, and waits until all animations have ended and the page is idle. */
 async function openWhole(page: Page): Promise<void> {
   await open(page, ASSETS);
   await page.evaluate(async () => {
@@ -113,7 +117,7 @@ for (const [page, count] of [
   await giveAssets(page, count);
 }
 const reader = await newPage('none');
-/** Any page of the same server: tells how busy the machine is. */
+/** Opens any small file of the same server, to measure how busy the machine is. */
 const openPicture = (page = reader) => page.goto('/assets/images/logo.svg');
 
 const [slowOwner, slowReader] = [await newPage(ASSETS, cheapPhone), await newPage('none', cheapPhone)];
@@ -139,7 +143,7 @@ export const rows: readonly BenchRow[] = [
     undo: async () => {
       await slowOwner.waitForLoadState('networkidle');
       await slowOwner.goto('about:blank');
-      // As browsers do after half a minute.
+      // Browsers do the same after half a minute.
       await brakes[0]!.send('ServiceWorker.stopAllWorkers');
     },
     bare: () => openPicture(slowReader),

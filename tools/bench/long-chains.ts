@@ -7,7 +7,7 @@ const LENGTH = 200_000;
 const TRANSFERS = 20;
 const COIN = 10n ** 8n;
 
-/** A node must stay as fast as its chain grows: one with a long past against one that has just begun. */
+/** Compares a node with a long chain to one that has just begun: a node must not get slower as its chain grows. */
 const [long, short] = await Promise.all([chainWith(LENGTH), chainWith(0)]);
 export const rows: readonly BenchRow[] = [
   { name: `judge a grab after ${LENGTH} transfers`, ours: long.judgeGrab, bare: short.judgeGrab, atMost: 2 },
@@ -22,7 +22,7 @@ export const rows: readonly BenchRow[] = [
 async function chainWith(past: number) {
   const store = new Store();
   const genesis = structuredClone(await firstBlockOf('homeChain'));
-  // What was before a block is forgotten ten blocks later.
+  // Blocks become final after ten more blocks. Then the node deletes the older state.
   Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 10 });
   const chain = new FundedChain(await startNode(genesis, 'homeChain', store), ['alice', 'bob']);
   const { node, accounts, forgers } = chain;
@@ -53,7 +53,7 @@ async function chainWith(past: number) {
     ),
   );
   return {
-    /** Of a gift that does not exist: anybody can send one. */
+    /** Judges a grab of a gift that doesn't exist, because anybody can send one. */
     judgeGrab: () =>
       node.core.transactionLogicVerifier.judge(grab, node.height + 1).catch((refusal: unknown) => refusal),
     async makeBlock() {

@@ -13,7 +13,7 @@ const transfer = {
   nonce: 9n,
 };
 
-/** What a payment does: the key comes from the store as a text each time, and the hash is wanted, too. */
+/** Does the same as a payment, which reads the key as a text each time and also needs the hash. */
 async function withEthers(): Promise<string> {
   return keccak256(await new Wallet(privateKey).signTransaction({ ...transfer, type: 2, nonce: 9 }));
 }

@@ -21,7 +21,7 @@ import type { BenchRow } from './bench-row';
 const mnemonic = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const [password, paysecret] = ['a long password', 'pay with this'];
 
-/** Answers at once, so that only the wallet's own work is measured. */
+/** Prepared answers of the server, so that only the wallet's own work is measured. */
 const answers: Record<string, unknown> = {
   lastblock: { height: 100, timestamp: 50_000 },
   'transactions/broadcast': 'accepted',
@@ -68,7 +68,7 @@ const payment: PreparedPayment = {
   fee: payments.feeOf(chain, senderAddress, TRANSFER_FEES),
 };
 
-/** What follows the tap on "Confirm" in the sheet's last step. */
+/** Does the same as a tap on "Confirm" in the last step of a payment. */
 async function confirm(): Promise<void> {
   const wallet = await wallets.getChainWalletInfoByChainAndAddress(chain, senderAddress);
   if (!(await wallets.verifyWalletPassword(wallet, password))) throw new Error('wrong password');

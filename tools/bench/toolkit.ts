@@ -3,7 +3,7 @@ import { multiplyFractions, toFraction } from '#toolkit/exact-numbers';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
 import type { BenchRow } from './bench-row';
 
-/** One call takes nanoseconds: the clock needs a thousand. */
+/** A single call takes only nanoseconds, which is too short to measure. */
 function thousandTimes(call: () => void): () => void {
   return () => {
     for (let i = 0; i < 1000; i++) call();

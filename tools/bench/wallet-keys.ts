@@ -12,7 +12,7 @@ const outsideCoins = { 'TRX - Tron': 195, 'ETH - Ethereum': 60, 'BSC - Binance S
 const internalPrefixes = ['b', 'b', 'b', 'b', 'b', 'b'];
 
 async function ours(): Promise<void> {
-  const service = new MnemonicService(); // a new one remembers no seed
+  const service = new MnemonicService(); // a new service has no cached seed
   for (const coinKey of Object.keys(outsideCoins))
     await service.recoveryChainAccountByMnemonic(phrase, coinKey);
   for (const prefix of internalPrefixes) {
@@ -21,7 +21,7 @@ async function ours(): Promise<void> {
   }
 }
 
-/** One seed, and one derivation for each coin. */
+/** Makes one seed, and one derivation for each coin. */
 async function bare(): Promise<void> {
   const seed = await mnemonicToSeedWebcrypto(phrase);
   for (const type of Object.values(outsideCoins)) HDKey.fromMasterSeed(seed).derive(`m/44'/${type}'/0'/0/0`);

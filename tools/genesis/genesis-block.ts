@@ -32,8 +32,8 @@ import { parametersOf, shared } from './parameters';
 import { DEVELOPMENT_SECRET } from './settings';
 
 /**
- * A chain's first block. Accounts, transactions and signatures of the networks that others run come with their own
- * documents; a "dev" network's block is complete.
+ * Makes a chain's genesis block. Only that of a "dev" network has accounts, transactions and signatures: for networks
+ * that others run, these come with the network's own document.
  */
 export async function genesisBlock(
   chain: InternalChain,
@@ -46,8 +46,8 @@ export async function genesisBlock(
 }
 
 /**
- * Begins a chain here that wallets take for that of a network which others run: under its name, but with the accounts and the
- * parameters of a "dev" network.
+ * Makes the genesis block of a local stand-in for a network that others run: with the network's name, but with the
+ * accounts and parameters of "dev".
  */
 export async function ownGenesisBlock(chain: InternalChain, network: ChainNetwork): Promise<BlockModel> {
   const { generation, dev } = genesisIdentities[chain];
@@ -72,7 +72,7 @@ function unsignedBlock(
   return blockModels(generation)
     .KM.get(BlockType.GENESIS)!
     .fromObject({
-      // Dunmore's older versions lack some of the parameters.
+      // Older versions of Dunmore's blocks lack some of the parameters.
       version: generation === 'dunmore' ? 4 : 1,
       height: 1,
       generatorPublicKey: identity.generatorPublicKey,
@@ -92,7 +92,9 @@ interface Account {
   readonly address: string;
 }
 
-/** Everything in these blocks is signed with keys that are made of one secret. */
+/**
+ * Completes a genesis block with accounts, transactions and signatures. All keys are made from `DEVELOPMENT_SECRET`.
+ */
 class DevelopmentBlock {
   private readonly models = transactionModels(this.generation);
   private readonly genesis = this.block.asset.genesisAsset!;
@@ -129,7 +131,7 @@ class DevelopmentBlock {
     return this.transaction(this.generator, 'LOCATION_NAME', asset, this.generator, ['name', name]);
   }
 
-  /** Each gets from the genesis account what its own transactions cost, and has nothing afterwards. */
+  /** Adds a transfer from the genesis account that pays exactly the fees of these transactions. */
   private funded(account: Account, transactions: readonly Transaction[]): Transaction[] {
     const { assetType } = this.genesis;
     const amount = String(transactions.reduce((sum, { fee }) => sum + BigInt(fee), 0n));
@@ -151,7 +153,7 @@ class DevelopmentBlock {
     });
   }
 
-  /** Whoever has a "forge" entity may make blocks. */
+  /** Gives each account "forge" entities, which are the right to make blocks. */
   private generators(accounts: readonly Account[]): Transaction[] {
     const factory = (factoryId: string, entityPrealnum: string) => ({
       ...this.source,
@@ -186,7 +188,7 @@ class DevelopmentBlock {
     return [...factories, ...entities];
   }
 
-  /** Signed, and paying the least fee for its own size. */
+  /** Makes and signs a transaction with the least fee for its size. */
   private transaction(
     sender: Account,
     key: string,
@@ -220,7 +222,7 @@ class DevelopmentBlock {
     return transaction;
   }
 
-  /** Applies the transactions, as every node will, to sign what they lead to. */
+  /** Applies the transactions like every node, because the signed block includes the results. */
   private async sign(transactions: readonly Transaction[]): Promise<void> {
     const { block, genesis, generator, generation, models } = this;
     const config = new ChainConfig(block.toJSON() as GenesisBlock, 'genesis', generation);

@@ -14,7 +14,7 @@ const chains = Object.keys(genesisIdentities) as InternalChain[];
 const networks: ChainNetwork[] = ['pub', 'dev', 'self'];
 
 describe.each(chains)('%s', (chain) => {
-  test('the documents are what the tool writes, and agree with what the code says of the chain', async () => {
+  test('the genesis documents are what write.ts makes, and match the data in the code', async () => {
     for (const network of networks) {
       const identity = genesisIdentities[chain][network];
       const document = JSON.parse(await readFile(`src${genesisDocumentPath(identity)}`, 'utf8'));
@@ -24,7 +24,7 @@ describe.each(chains)('%s', (chain) => {
     }
   });
 
-  test('the development block, read from its document, is signed throughout and adds up', async () => {
+  test('all signatures and fees of the "dev" genesis block are right, and its forgers have no money left', async () => {
     const { generation, dev } = genesisIdentities[chain];
     const document = JSON.parse(await readFile(`src${genesisDocumentPath(dev)}`, 'utf8'));
     const block = blockModels(generation).KM.get(BlockType.GENESIS)!.fromObject(document) as BlockModel;

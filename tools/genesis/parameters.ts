@@ -3,13 +3,13 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import type { ChainNetwork, InternalChain } from '#chains/vocabulary/genesis-identities';
 
-/** Parts of a genesis asset, by the names that they have there. */
+/** Fields of a genesis asset. */
 type Parameters = Readonly<Record<string, unknown>>;
 
 const whole = (numerator: number) => ({ numerator: String(numerator), denominator: '1' });
 const weights = { balanceWeight: 5000, numberOfTransactionsWeight: 1 };
 
-/** What all chains of a generation have in common. */
+/** Parameters that all chains of a generation share. */
 const everywhere = {
   minTransactionFeePerByte: { numerator: 3, denominator: 1 },
   maxTransactionSize: 409600,
@@ -45,7 +45,7 @@ const homeChain = {
 };
 export const shared: PerGeneration<Parameters> = { general, homeChain, dunmore: general };
 
-/** Parameters of a chain, over which those of a network may stand. */
+/** Parameters of each chain. Those of a network replace the `common` ones. */
 type ChainParameters = Readonly<Record<'common' | Exclude<ChainNetwork, 'dev'>, Parameters>>;
 
 const delegatePorts = (port: number) => ({ port, scan_peer_port: port + 6 });
@@ -227,7 +227,7 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
   },
 };
 
-/** A "dev" network is like a self-hosted one, but its rounds are short, which keeps its document small. */
+/** A "dev" network has the parameters of a self-hosted one, but short rounds, which keep its document small. */
 export function parametersOf(chain: InternalChain, network: ChainNetwork): Parameters {
   const { pub, self } = chains[chain];
   const maxMultipleOfEntityAndMainAsset = whole(chainTable[chain].entitiesPerCoin);

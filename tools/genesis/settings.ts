@@ -1,5 +1,6 @@
 /**
- * The secret from which every key of the "dev" networks comes: their genesis account's by itself, their delegates' and
- * generators' with a number behind it. These networks run on a developer's machine, and their coins are worth nothing.
+ * All keys of the "dev" networks are made from this secret: those of genesis accounts from the secret itself, those of
+ * delegates and generators with a number after it. These networks run only on developers' machines, and their coins are
+ * worthless.
  */
 export const DEVELOPMENT_SECRET = 'ravelin development network';

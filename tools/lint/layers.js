@@ -18,7 +18,7 @@ const LAYERS = [
   ['operator/', 'e2e/', 'tools/', ''],
 ];
 
-/** The longest matching folder decides, so that `src/chains/vocabulary/` is not `src/chains/`. */
+/** The longest matching folder decides, so that `src/chains/vocabulary/` doesn't count as `src/chains/`. */
 function layerOf(file) {
   let best = { layer: -1, length: -1 };
   LAYERS.forEach((folders, layer) => {

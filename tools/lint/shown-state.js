@@ -1,4 +1,4 @@
-/** A page's field that its template can read and its code can change. Without a decorator, a change is never shown. */
+/** Finds fields of pages that templates can read and code can change. Without a decorator, a change isn't shown. */
 export default {
   meta: {
     type: 'problem',

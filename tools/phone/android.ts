@@ -10,14 +10,14 @@ export interface AppFacts {
   readonly version: string;
   /** A whole number that grows with the version. */
   readonly build: number;
-  /** Behind the logo while the app starts. */
+  /** The colour behind the logo while the app starts. */
   readonly splashColor: string;
-  /** The oldest that the app runs on. */
+  /** The oldest versions that the app supports. */
   readonly oldest: { readonly webView: number; readonly ios: string };
   readonly isForStore: boolean;
 }
 
-/** Makes Capacitor's project that of this app. */
+/** Adds everything that this app needs to Capacitor's new Android project. */
 export async function completeAndroid(
   folder: string,
   needs: readonly PluginNeeds[],
@@ -48,7 +48,7 @@ export async function completeAndroid(
 // The manifest
 
 const APPLICATION = {
-  // Keys stay on the phone. Since Android 12 the rules speak for moves to another phone, too.
+  // Keys stay on the phone: no backups, and since Android 12 no transfers to another phone.
   allowBackup: 'false',
   fullBackupContent: 'false',
   dataExtractionRules: '@xml/data_extraction_rules',
@@ -63,12 +63,12 @@ function manifest(text: string, needs: readonly PluginNeeds[], { isForStore }: A
     ...needs.flatMap((need) => [need.permissions, isForStore ? {} : need.permissionsOutsideStores]),
   ) as Record<string, true | number>;
   const lines = Object.entries(permissions).map(([name, upTo]) => {
-    // A library's own manifest may name another limit.
+    // "replace", because a library's own manifest may have another limit.
     const limit =
       upTo === true ? '' : ` android:maxSdkVersion="${upTo}" tools:replace="android:maxSdkVersion"`;
     return `    <uses-permission android:name="android.permission.${name}"${limit} />\n`;
   });
-  // Phones without a camera may have the app, too.
+  // Phones without a camera can install the app, too.
   if (permissions['CAMERA']) {
     lines.push('    <uses-feature android:name="android.hardware.camera" android:required="false" />\n');
   }
@@ -85,7 +85,7 @@ function manifest(text: string, needs: readonly PluginNeeds[], { isForStore }: A
   );
 }
 
-/** On an older web view, that page stands in place of the app. */
+/** On an older web view, the app shows too-old.html. */
 function config(text: string, { oldest }: AppFacts): string {
   const settings = {
     ...(JSON.parse(text) as object),
@@ -100,7 +100,7 @@ type Attributes = Readonly<Record<string, string>>;
 const named = (attributes: Attributes): Attributes =>
   Object.fromEntries(Object.entries(attributes).map(([name, value]) => [`android:${name}`, value]));
 
-/** New attributes stand on lines of their own where the tag's others do. */
+/** Sets attributes of a tag. Each new one gets its own line if the others have one. */
 function withAttributes(tag: string, attributes: Attributes): string {
   const [gap] = /\n\s+(?=.*$)/.exec(tag) ?? [' '];
   return Object.entries(attributes).reduce((all, [name, value]) => {
@@ -124,7 +124,7 @@ const icon = resource(`<adaptive-icon ${ANDROID}>
     <monochrome android:drawable="@mipmap/ic_launcher_foreground" />
 </adaptive-icon>`);
 
-/** The styles have the names that Capacitor and the privacy screen look for. All pages are light ones. */
+/** Capacitor and the privacy screen need the styles by these names. All pages have a light background. */
 function resourceFiles({ splashColor }: AppFacts, needs: readonly PluginNeeds[]): Record<string, string> {
   const folders = ['external-path', 'cache-path', ...needs.flatMap((need) => need.sharedFolders ?? [])];
   const splash = `
@@ -138,18 +138,19 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     <cloud-backup>${nothing}</cloud-backup>
     <device-transfer>${nothing}</device-transfer>
 </data-extraction-rules>`),
-    // The label is what a screen reader says when the fingerprint is asked for.
+    // Screen readers read title_activity_auth_activity when the phone asks for a fingerprint.
     'values/app.xml': resource(`<resources>
     <color name="splash">${splashColor}</color>
     <color name="behind_page">#757575</color>
     <string name="title_activity_auth_activity">@string/app_name</string>
 </resources>`),
-    // The newest web views of Android 9 do not reach behind the system's bars, whose signs are white on some pages and black
-    // on others. Since Android 10, the window shows only where the keyboard is about to rise.
+    // Up to Android 9, `behind_page` is grey: there it shows behind the system's bars, whose icons are white on some
+    // pages and black on others. Since Android 10, it shows only while the keyboard opens.
     'values-v29/app.xml': resource(`<resources>
     <color name="behind_page">#ffffff</color>
 </resources>`),
-    // Before Android 12 the splash fades out in the style of the running app, so that one knows its looks, too.
+    // Before Android 12, the splash screen fades out in the style of the running app, so that style needs its settings,
+    // too.
     'values/styles.xml': resource(`<resources>
     <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
     <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">
@@ -173,7 +174,7 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
   };
 }
 
-/** Capacitor's own pictures bear the name of ours, which is a drawing for all sizes. */
+/** Deletes Capacitor's splash pictures: they have the same name as our drawable/splash.xml, which fits all sizes. */
 async function removeOldSplash(resources: string): Promise<void> {
   const folders = (await readdir(resources)).filter((name) => name.startsWith('drawable'));
   await Promise.all(folders.map((name) => rm(join(resources, name, 'splash.png'), { force: true })));
@@ -188,8 +189,8 @@ const PICTURES: readonly { file: string; size: number; shape: LogoShape }[] = [
   // Up to Android 7.
   { file: 'mipmap-*/ic_launcher.png', size: 48, shape: { corner: 22, margin: 4 } },
   { file: 'mipmap-*/ic_launcher_round.png', size: 48, shape: { corner: 44, margin: 4 } },
-  // Newer launchers cut 72 of the 108 out, in a shape of their own.
+  // Newer launchers show only the middle 72 of the 108, in their own shape.
   { file: 'mipmap-*/ic_launcher_foreground.png', size: 108, shape: { margin: 22 } },
-  // The logo is as large as on the first page of the site.
+  // The logo has the same size as on the site's splash page.
   { file: 'drawable-*/splash_icon.png', size: 288, shape: { corner: 22, margin: 100 } },
 ];

@@ -8,7 +8,7 @@ import { edit, put, replace } from './project-files';
 import { LANGUAGES, type Reason, reasons } from './reasons';
 import { editXcodeProject } from './xcode-project';
 
-/** Makes Capacitor's project that of this app. */
+/** Adds everything that this app needs to Capacitor's new iOS project. */
 export async function completeIos(
   folder: string,
   needs: readonly PluginNeeds[],
@@ -30,7 +30,7 @@ export async function completeIos(
     oldestSystem: app.oldest.ios,
   });
 
-  // Capacitor takes the version over from the project, but only with its next run.
+  // Capacitor copies this version from the project only at its next run.
   await edit(join(folder, 'App/CapApp-SPM/Package.swift'), (text) =>
     replace(text, [/\.iOS\(\.v\d+\)/, `.iOS(.v${parseInt(app.oldest.ios)})`]),
   );
@@ -58,12 +58,12 @@ function info(text: string, given: readonly Reason[]): string {
   return plist({
     ...Object.fromEntries(others),
     UISupportedInterfaceOrientations: upright,
-    // An iPad turns every app that shares the screen with others.
+    // iPads rotate all apps that can share the screen with others.
     'UISupportedInterfaceOrientations~ipad': upright,
     UIRequiresFullScreen: true,
-    // All pages are light: a dark phone would draw its clock white on them when it takes the bar back.
+    // All pages are light. In dark mode, the phone could draw its white clock on them.
     UIUserInterfaceStyle: 'Light',
-    // It signs, and protects its own data, by well-known means: Apple need not ask at each upload.
+    // The app uses only standard cryptography, so Apple need not ask about it at each upload.
     ITSAppUsesNonExemptEncryption: false,
     ...Object.fromEntries(given.map((name) => [name, reasons[name].en])),
   });
@@ -73,7 +73,7 @@ function privacy(needs: readonly PluginNeeds[]): string {
   const purposes = needs.flatMap((need) => Object.entries(need.privacy ?? {}));
   return plist({
     NSPrivacyTracking: false,
-    // By it, the operator's payment services know the phone.
+    // The operator's payment services recognise the phone by its device id.
     NSPrivacyCollectedDataTypes: [
       {
         NSPrivacyCollectedDataType: 'NSPrivacyCollectedDataTypeDeviceID',
@@ -91,7 +91,10 @@ function privacy(needs: readonly PluginNeeds[]): string {
 
 const plist = (content: Dictionary): string => `${build(content)}\n`;
 
-/** Apple has no declaration for it: the folders are marked at each start, since the system may forget the mark. */
+/**
+ * Excludes the app's folders from backups at each start: there is no setting for it, and the system may forget the
+ * mark.
+ */
 function keepOutOfBackups(text: string): string {
   if (text.includes('isExcludedFromBackup')) return text;
   const code = `        // Keys stay on the phone: no backup may hold the wallet.
@@ -107,7 +110,7 @@ function keepOutOfBackups(text: string): string {
 
 // The splash screen
 
-/** The logo is as large as on the first page of the site. */
+/** The logo has the same size as on the site's splash page. */
 const LOGO = 88;
 
 async function putSplash(folder: string): Promise<void> {

@@ -19,11 +19,11 @@ export async function logoPicture(shape: LogoShape, size: number): Promise<Uint8
   return (await render(shape, size)).asPng();
 }
 
-/** A PNG without an alpha channel: the App Store refuses icons that have one, even if nothing shines through. */
+/** The logo as a PNG without an alpha channel: the App Store refuses icons that have one. */
 export async function opaqueLogoPicture(shape: LogoShape, size: number): Promise<Uint8Array> {
   const { pixels } = await render(shape, size);
   const row = 1 + 3 * size;
-  const rows = Buffer.alloc(row * size); // each row begins with the number of its filter: none
+  const rows = Buffer.alloc(row * size); // each row begins with the number of its filter: 0, none
   for (let y = 0; y < size; y++) {
     for (let x = 0; x < size; x++) {
       const from = 4 * (y * size + x);
@@ -33,7 +33,7 @@ export async function opaqueLogoPicture(shape: LogoShape, size: number): Promise
   const header = Buffer.alloc(13);
   header.writeUInt32BE(size, 0);
   header.writeUInt32BE(size, 4);
-  header.set([8, 2], 8); // bits a channel, red green blue
+  header.set([8, 2], 8); // 8 bits per channel, colour type 2: RGB
   return Buffer.concat([
     Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
     chunk('IHDR', header),

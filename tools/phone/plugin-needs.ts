@@ -2,26 +2,26 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Reason } from './reasons';
 
-/** What a plugin asks of the projects that it is built into, by its README and its native sources. */
+/** What a plugin needs in the native projects, according to its README and native sources. */
 export interface PluginNeeds {
-  /** Android's permissions; with a number, for versions up to that API level only. */
+  /** Android's permissions. A number is the last API level that needs the permission. */
   readonly permissions?: Readonly<Record<string, true | number>>;
-  /** Android's permissions that app stores refuse: builds for them go without. */
+  /** Android's permissions that app stores refuse, so builds for stores lack them. */
   readonly permissionsOutsideStores?: Readonly<Record<string, true>>;
   /** Attributes of the application in Android's manifest. */
   readonly application?: Readonly<Record<string, string>>;
-  /** Folders whose files the app may hand to another app on Android, as `file_paths.xml` names them. */
+  /** Folders whose files the app may share with other Android apps, by their names in `file_paths.xml`. */
   readonly sharedFolders?: readonly string[];
-  /** Why an iPhone is asked for something: it ends an app that does not say so. */
+  /** Texts that explain why the app needs a right. iPhones stop an app that asks without one. */
   readonly reasons?: readonly Reason[];
-  /** Apple's number for the purpose for which an interface is used. */
+  /** Apple's code for the reason why an API is used. */
   readonly privacy?: Readonly<Record<string, string>>;
 }
 
-/** Android 10: newer ones let an app write its pictures without asking. */
+/** Up to Android 10 (API level 29): newer versions let an app save pictures without asking. */
 const PUBLIC_FOLDERS = { READ_EXTERNAL_STORAGE: 29, WRITE_EXTERNAL_STORAGE: 29 };
 
-/** A row for each plugin among the dependencies, also for those that need nothing. */
+/** Every plugin among the dependencies needs a row, even if it needs nothing. */
 export const pluginNeeds: Readonly<Record<string, PluginNeeds>> = {
   '@capacitor/app': {},
   '@capacitor/browser': {},
@@ -35,14 +35,14 @@ export const pluginNeeds: Readonly<Record<string, PluginNeeds>> = {
   },
   '@capacitor/clipboard': {},
   '@capacitor/device': {},
-  // Opens the package of a new version, which lies among the app's own files.
+  // Opens the package of a new version, which is in the app's own folder.
   '@capacitor/file-viewer': {
     permissionsOutsideStores: { REQUEST_INSTALL_PACKAGES: true },
     sharedFolders: ['files-path'],
   },
   '@capacitor/filesystem': {
     permissions: PUBLIC_FOLDERS,
-    // Android 10 alone would hide the folder for pictures even from an app with the permission.
+    // Without it, only Android 10 hides the pictures' folder even from apps with the permission.
     application: { requestLegacyExternalStorage: 'true' },
     privacy: { NSPrivacyAccessedAPICategoryFileTimestamp: 'C617.1' },
   },

@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-/** Leaves a file alone that is so already: the phones' tools build again whatever is newer. */
+/** Writes a file only if its content changes, because the phones' tools rebuild all newer files. */
 export async function put(file: string, content: string | Uint8Array): Promise<void> {
   const present = await readFile(file).catch(() => undefined);
   if (present?.equals(Buffer.from(content))) return;
@@ -15,7 +15,7 @@ export async function edit(file: string, change: (text: string) => string): Prom
 
 type Replacement = readonly [pattern: RegExp, by: string | ((found: string) => string)];
 
-/** Fails where there is nothing to replace: the projects of another Capacitor may look different. */
+/** Throws if a pattern isn't found: another version of Capacitor may make different projects. */
 export function replace(text: string, ...replacements: readonly Replacement[]): string {
   return replacements.reduce((all, [pattern, by]) => {
     if (!pattern.test(all)) throw new Error(`The project has no ${String(pattern)}`);

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installedPlugins, pluginNeeds } from './plugin-needs';
 import { makeProject } from './project';
 
-/** Inside the repository, where Capacitor finds the plugins. */
+/** Inside the repository, because Capacitor must find the plugins. */
 const ROOT = `.data/phone-test-${process.pid}`;
 
 beforeAll(async () => {
@@ -29,7 +29,7 @@ async function allFiles(): Promise<Map<string, string>> {
   );
 }
 
-test('a second run changes nothing, but gives back a right that nobody needs any more', async () => {
+test('a second run changes nothing, except that it removes permissions that no plugin needs', async () => {
   const before = await allFiles();
   const manifest = await readProject(MANIFEST);
   const location = '    <uses-permission android:name="android.permission.ACCESS_FINE_LOCATION" />\n';
@@ -41,7 +41,7 @@ test('a second run changes nothing, but gives back a right that nobody needs any
   expect([...after].filter(([file, text]) => before.get(file) !== text).map(([file]) => file)).toEqual([]);
 });
 
-test('every file can be read by its kind', async () => {
+test('all generated files have a valid format', async () => {
   let read = 0;
   for (const [file, bytes] of await allFiles()) {
     const text = Buffer.from(bytes, 'latin1').toString();
@@ -59,7 +59,7 @@ test('every file can be read by its kind', async () => {
   expect(read).toBeGreaterThan(20);
 });
 
-test('whatever right a plugin names in its sources or its documentation is asked for, with a reason', async () => {
+test('the projects declare all permissions and reasons that plugins name in their sources', async () => {
   const manifest = await readProject(MANIFEST);
   const info = parse(await readProject('ios/App/App/Info.plist')) as Record<string, string>;
   const privacy = await readProject('ios/App/App/PrivacyInfo.xcprivacy');
@@ -84,7 +84,7 @@ test('whatever right a plugin names in its sources or its documentation is asked
   expect(missing).toEqual([]);
 });
 
-test('a build for an app store installs no packages', async () => {
+test('a build for an app store lacks the permission to install packages', async () => {
   const installs = async () => (await readProject(MANIFEST)).includes('REQUEST_INSTALL_PACKAGES');
   expect(await installs()).toBe(true);
   await makeProject('android', ROOT, true);
@@ -92,7 +92,7 @@ test('a build for an app store installs no packages', async () => {
   await makeProject('android', ROOT);
 });
 
-test("the app's data stays on the phone, its traffic is encrypted, its pages stand upright", async () => {
+test('the app allows no backups, no unencrypted traffic and no rotation', async () => {
   const manifest = new DOMParser().parseFromString(await readProject(MANIFEST), 'text/xml');
   const attribute = (tag: string, name: string) =>
     manifest.getElementsByTagName(tag)[0]?.getAttribute(`android:${name}`);
@@ -106,7 +106,7 @@ test("the app's data stays on the phone, its traffic is encrypted, its pages sta
   });
 });
 
-test("every texts' file is in the bundle, and the splash has the colour of the site's first page", async () => {
+test("the bundle has all languages, and its splash screen the colour of the site's splash page", async () => {
   const { objects } = parseOpenStep(await readProject('ios/App/App.xcodeproj/project.pbxproj')) as {
     objects: Record<
       string,

@@ -11,13 +11,13 @@ export type Platform = 'android' | 'ios';
 const complete = { android: completeAndroid, ios: completeIos };
 
 /**
- * Makes the platform's project in a folder of its name, or brings it up to date: Capacitor's command line makes it and
- * copies the site into it, we add what this app and its plugins need.
+ * Makes or updates the platform's project, in a folder with the platform's name. Capacitor makes it and copies the site
+ * into it, then we add what this app and its plugins need.
  */
 export async function makeProject(platform: Platform, root = '.', isForStore = false): Promise<void> {
   const needs = await needsOfPlugins();
   const task = existsSync(join(root, platform)) ? 'sync' : 'add';
-  await command(`cap ${task} ${platform}`, { CI: 'true' }, root); // it puts no questions then
+  await command(`cap ${task} ${platform}`, { CI: 'true' }, root); // CI: Capacitor asks no questions
   await complete[platform](join(root, platform), needs, { ...(await appFacts()), isForStore });
 }
 

@@ -1,4 +1,4 @@
-/** What an iPhone shows when it asks its user for a right, by language. */
+/** The languages of the texts that an iPhone shows when it asks the user for a permission. */
 export const LANGUAGES = ['en', 'zh-Hans', 'zh-Hant'] as const;
 
 export const reasons = {

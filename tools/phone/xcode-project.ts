@@ -3,9 +3,9 @@ import { project, type XcodeProject } from 'xcode';
 import { put } from './project-files';
 
 export interface XcodeAdditions {
-  /** Files of the app's bundle, by name, with Xcode's word for their type. */
+  /** Files for the app's bundle: their names, and Xcode's names for their types. */
   readonly files: Readonly<Record<string, string>>;
-  /** Texts with a file for each language, in a folder of its name. */
+  /** A file of texts for each language, in the language's folder. */
   readonly texts: { readonly name: string; readonly languages: readonly string[] };
   readonly settings: Readonly<Record<string, string | number>>;
   /** The oldest iOS that the app runs on. */
@@ -21,7 +21,10 @@ interface Group {
   readonly children: Reference[];
 }
 
-/** Xcode packs only what stands in its project file. What is there already is written anew, under the same keys. */
+/**
+ * Adds files and settings to Xcode's project file: Xcode packs only what it lists. Repeated runs replace the same
+ * entries.
+ */
 export async function editXcodeProject(
   file: string,
   { files, texts, settings, oldestSystem }: XcodeAdditions,
@@ -81,7 +84,7 @@ function define(xcode: XcodeProject, section: string, name: string, details: obj
   return { value, comment: name };
 }
 
-/** Puts a file into the app's group and into its bundle. */
+/** Adds a file to the app's group and to its bundle. */
 function pack(xcode: XcodeProject, file: Reference): void {
   const resource = define(xcode, 'PBXBuildFile', `${file.comment} in Resources`, {
     fileRef: file.value,

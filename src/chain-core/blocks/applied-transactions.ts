@@ -12,8 +12,8 @@ import { HostHelpers } from '#chain-core/host/host-helpers';
 const callOf = new WeakMap<Transaction, Transaction>();
 
 /**
- * By what hosts keep a transaction that took effect: its signature. What a macro yields still has that of the template,
- * by which the next call would be a repetition, so it goes by its call.
+ * The id under which hosts keep an applied transaction: its signature. All results of a macro have the template's
+ * signature, so their id is made from that of the call.
  */
 export function idOf(transaction: Transaction): string {
   const call = callOf.get(transaction);
@@ -51,7 +51,7 @@ export class BlockUtils {
     switch (this.transactionCore.transactionHelper.keyOf(transaction.type)) {
       case 'MULTIPLE':
         for (const inner of transaction.carried) {
-          // Elsewhere than on the home chain, the type has applied them already.
+          // Except on the home chain, the type has already applied them.
           if (this.config.generation.delegates) await this.applyCarried(emitter, getter, inner, depth);
           else await this.applyTransaction(emitter, getter, inner, depth);
         }
@@ -68,7 +68,7 @@ export class BlockUtils {
     }
   }
 
-  /** What was promised, or what the macro yields for the inputs. */
+  /** Finds the promised transaction, or the macro's template with the inputs filled in. */
   private async findReleased(
     transaction: Transaction,
     given: TransactionGetterHelper | undefined,

@@ -24,7 +24,7 @@ describe('the size of a block', () => {
       transactionInfo: {},
     }) as BlockModel;
 
-  it('counts the signatures and itself before they are there, also where it gets one byte longer', () => {
+  it('includes signatures and size field before they exist, also where that field gets longer', () => {
     const sizes = Array.from({ length: 300 }, (_, i) => {
       const block = blockOf('x'.repeat(16000 + i));
       const size = checks.calcBlockSize(block);

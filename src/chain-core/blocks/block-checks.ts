@@ -9,16 +9,16 @@ import { Inject, Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { MilestonesHelper } from './milestones';
 
-/** What the caller says of a new block. A finished block has it as well. */
+/** The fields that callers set in a new block. Finished blocks have them, too. */
 export type BlockBody = Pick<BlockModel, 'version' | 'height' | 'timestamp' | 'previousBlockSignature'> &
   Partial<
     Pick<BlockModel, 'generatorPublicKey' | 'generatorSecondPublicKey' | 'generatorEquity' | 'remark'>
   > & { readonly roundOfflineGeneratersHashMap?: Readonly<Record<string, string>> };
 
-/** A key and a length byte before 64 bytes. */
+/** Encoded bytes of a signature: a key, a length, and 64 bytes. */
 const SIGNATURE_FIELD = 66;
 
-/** Checks of a block by itself, without the state of the chain. */
+/** Checks of a block that don't need the chain's state. */
 @Injectable('commonBlockVerify', {
   dependencies: ['config', BlockHelper, BaseHelper, TransactionCore, HostHelpers],
 })
@@ -33,7 +33,7 @@ export class CommonBlockVerify {
     private readonly hosts: HostHelpers,
   ) {}
 
-  /** Whether the node lets transactions of the type into its blocks. */
+  /** Whether the node allows transactions of this type in its blocks. */
   readonly canInsertTransaction = (type: string): boolean =>
     this.transactionCore.transactionHelper.isTransactionInFilter(type);
 
@@ -56,7 +56,7 @@ export class CommonBlockVerify {
     check(is.isObject(remark) && Object.values(remark).every(is.isString), 'remark');
   }
 
-  /** What a block of the height must pay. Nobody checks it of the home chain's first block. */
+  /** The reward of a block at this height. Undefined for the home chain's genesis block, whose reward isn't checked. */
   expectedReward(height: number): string | undefined {
     if (this.config.generation.delegates) return this.milestonesHelper.calcReward(height);
     return height === 1 ? undefined : this.config.basicRewards;
@@ -83,7 +83,7 @@ export class CommonBlockVerify {
     if (!this.config.generation.delegates) this.verifyLimit('block size', size, this.config.maxBlockSize);
   }
 
-  /** Only the home chain limits them. */
+  /** Only the home chain limits the size of a block's blobs. */
   verifyBlockBlobSize({ blobSize }: Pick<BlockModel, 'blobSize'>): void {
     if (!this.config.generation.delegates)
       this.verifyLimit('block blob size', blobSize, this.config.maxBlockBlobSize);
@@ -99,9 +99,9 @@ export class CommonBlockVerify {
   }
 
   /**
-   * The size counts both signatures, whether they are there or not, so that signing does not change it. It also counts
-   * the bytes in which it stands itself.
-   * @param transactions in place of those that the block holds.
+   * Includes both signatures, even before they exist, so that signing doesn't change the size. Also includes the bytes
+   * of the field `blockSize` itself.
+   * @param transactions replace those in the block.
    */
   calcBlockSize(block: BlockModel, transactions?: Uint8Array[]): number {
     let size = block.getBytes(false, false, transactions).length;
@@ -126,7 +126,7 @@ export class CommonBlockVerify {
   }
 }
 
-/** The bytes of the field "blockSize", which is left out at 0. */
+/** The encoded length of the field `blockSize`, which is left out at 0. */
 function sizeFieldLength(size: number): number {
   let length = size === 0 ? 0 : 2;
   for (let rest = size >>> 7; rest > 0; rest >>>= 7) length++;

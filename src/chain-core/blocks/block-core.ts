@@ -14,7 +14,7 @@ import { serviceFor } from './services-by-kind';
 import type { ReplayOptions } from './replay-block';
 import type { TransactionSequence } from './transaction-passage';
 
-/** Where a host has blocks made, replayed and read. */
+/** Makes, replays and reads blocks for a host. */
 @Injectable('blockCore', { dependencies: ['config', BlockHelper, ModuleStroge] })
 export class BlockCore {
   private readonly models = blockModels(this.config.generation.name);
@@ -85,7 +85,7 @@ export class BlockCore {
 
   readonly fromJSON = this.recombineBlock.bind(this);
 
-  /** As a block of whatever kind. */
+  /** Reads a block of any kind as a common one. */
   parseBytesToBlock(bytes: Uint8Array): BlockModel {
     return this.models.KM.get(BlockType.COMMON)!.decode(bytes) as BlockModel;
   }
@@ -98,7 +98,7 @@ export class BlockCore {
     return this.models.KM.get(this.blockHelper.parseTypeByHeight(height))!;
   }
 
-  /** By the height, too, whose kind it is. */
+  /** Despite its name, takes a height. */
   readonly getBlockModelConstructorFromBaseType = this.getBlockModelConstructorFromHeight.bind(this);
 
   /** @deprecated */
@@ -108,7 +108,7 @@ export class BlockCore {
   }
 }
 
-/** A block begins with its version and its height, each behind the mark of its field. */
+/** Reads the height of an encoded block, which begins with key and value of `version`, then those of `height`. */
 function heightIn(bytes: Uint8Array): number {
   const reader = new WireReader(bytes);
   for (let i = 0; i < 3; i++) reader.uint32();

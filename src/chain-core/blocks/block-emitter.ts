@@ -5,7 +5,7 @@ import type {
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { QueneEventEmitter } from '#toolkit/emitters';
 
-/** What a host answers while a block is made. When the block is replayed, the answers must be those that it carries. */
+/** Values from the host for a block that is being made. At a replay, they must be the same as in the block. */
 export interface BlockEmitterHooks {
   /** The name under which the block's statistics are kept. */
   readonly taskname?: string;
@@ -13,24 +13,24 @@ export interface BlockEmitterHooks {
   blockRewardsGetter?(height: number): string;
   /** A lower limit for the block's blobs than the chain's. */
   customMaxBlobSizeGetter?(): number;
-  /** The place of the transaction in the chain. */
+  /** The transaction's index in the chain. */
   tIndexGetter?(record: TransactionInBlock): number;
-  /** The place of the next transaction, for a block without any. */
+  /** The next transaction's index, for a block without transactions. */
   startTindexGetter?(): number;
   /** What the sender has left once the transaction is applied. */
   assetPrealnumGetter?(record: TransactionInBlock): JsonOf<AssetPrealnumModel>;
 }
 
 /**
- * Tells the host what happens to a block and to its transactions, and waits for him. Between "beginDealTransaction" and
- * "endDealTransaction" come a transaction's own events. If "error" comes in place of the end, the host takes back what
- * they changed, and answers with `continue` to leave the transaction out.
+ * Tells the host what happens to a block and its transactions, and waits for the host's listeners. A transaction's own
+ * events come between "beginDealTransaction" and "endDealTransaction". If "error" comes in place of the end, the host
+ * undoes their changes, and returns `continue: true` to leave the transaction out.
  */
 export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitterHooks;
 
 type Stage = 'beforeGenerateBlock' | 'beforeSignatureBlock' | 'generatedBlock';
 
-/** A listener to the stages of a block can not stop it: what goes wrong there comes back as "blockError". */
+/** Announces a stage of a block. A listener that fails doesn't stop the block: the host gets "blockError". */
 export async function announce(
   emitter: BlockEmitter | undefined,
   stage: Stage,

@@ -37,7 +37,7 @@ export class CommonBlockFactory extends BlockFactoryBase {
   }
 }
 
-/** The last block of a round names those who forge the next one. */
+/** The last block of a round, which also lists the forgers of the next one. */
 @Injectable('roundEndBlockFactory')
 export class RoundEndBlockFactory extends BlockFactoryBase {
   protected readonly kind = BlockType.ROUNDEND;
@@ -82,7 +82,7 @@ export class RoundEndBlockFactory extends BlockFactoryBase {
     await this.checkBlockNewForgingDelegates(block, blockGetterHelper);
   }
 
-  /** The first round has all the delegates that the chain begins with, any other only a few new ones. */
+  /** Returns the round's new delegates. The first round must have all of the genesis block, later ones have a limit. */
   async checkNewDelegates(height: number, given?: TransactionGetterHelper): Promise<string[]> {
     const getter = this.hosts.get('transactionGetterHelper', given);
     const registered = await getter.getRegisterNewDelegates(height);

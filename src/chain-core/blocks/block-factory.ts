@@ -98,7 +98,7 @@ export abstract class BlockFactoryBase {
     return block;
   }
 
-  /** Compares the asset of a replayed block with what the chain has come to by it. */
+  /** Compares the asset of a replayed block with the chain's state after the block. */
   protected async compareAsset(_block: BlockModel, _options: ReplayOptions): Promise<void> {}
 
   // Checking
@@ -135,7 +135,7 @@ export abstract class BlockFactoryBase {
     await this.commonBlockVerify.isBlockAlreadyExist(signature, height, blockGetterHelper);
   }
 
-  /** Only the home chain's blocks have one. */
+  /** Only the home chain's blocks have this hash. */
   async checkAssetChangeHash(
     height: number,
     assetChangeHash: string | undefined,

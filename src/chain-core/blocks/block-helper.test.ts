@@ -22,7 +22,7 @@ describe('rounds', () => {
     [50, BlockType.ROUNDEND, 1, 1, 50, 0, 2],
     [51, BlockType.COMMON, 2, 51, 100, 49, 2],
     [100, BlockType.ROUNDEND, 2, 51, 100, 0, 3],
-  ])('have height %i in its place', (height, kind, round, start, end, left, next) => {
+  ])('contain height %i at the right place', (height, kind, round, start, end, left, next) => {
     expect([
       helper.parseTypeByHeight(height),
       helper.calcRoundByHeight(height),
@@ -34,7 +34,7 @@ describe('rounds', () => {
     expect(helper.isRoundLastBlock(height)).toBe(left === 0);
   });
 
-  it('begin with a genesis block also where each has one block only', () => {
+  it('begin with a genesis block, even if a round has only one block', () => {
     const single = helperOf('general', { genesis: { blockPerRound: 1 } });
     expect([1, 2].map((height) => single.parseTypeByHeight(height))).toEqual([
       BlockType.GENESIS,
@@ -63,7 +63,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the blocks of a %s 
   );
   const helper = helperOf(generation, { host: { blockGetterHelper } });
 
-  it('are found, or named when they are missing', async () => {
+  it('are found, or named in the error if they are missing', async () => {
     expect(await helper.forceGetBlockByHeight(3)).toBe(blocks[2]);
     expect((await helper.forceGetBlockListByHeightRange(5, 6)).map(({ height }) => height)).toEqual([5, 6]);
     const heights = async (min: number, max: number) =>
@@ -77,7 +77,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the blocks of a %s 
     expect(await helperOf(generation).getCurrentProcessingBlockPlotChecker()).toBeUndefined();
   });
 
-  it('name their forgers once a round, also through a host that answers for the key alone', async () => {
+  it('list each forger of a round once, and read only the key if the host can', async () => {
     const addresses = [0, 1, 2].map((forger) => helper.addressOf(keyOf(forger)));
     expect(await helper.forceGetBlockGeneratorAddressByRound(1)).toEqual(addresses);
     const quick = {
@@ -89,14 +89,14 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the blocks of a %s 
     expect(await helper.forceGetBlockSignatureByHeight(1, quick)).toBe('07'.repeat(64));
   });
 
-  it('are tied together round by round', async () => {
+  it('are linked by the hash of each round', async () => {
     const digest = (...parts: Uint8Array[]) => bytesToHex(sha256(concatBytes(...parts)));
     const signatures = (...heights: number[]) => heights.map(signatureOf);
     expect(await helper.calcChainOnChainHash(4)).toBe(digest(...signatures(1, 2, 3)));
     expect(await helper.calcChainOnChainHash(8)).toBe(digest(roundHash, ...signatures(4, 5, 6, 7)));
   });
 
-  it('are signed once, or twice by who has a second key', async () => {
+  it('need two signatures if the forger has a second key', async () => {
     const [first, second] = [createKeypair('first'), createKeypair('second')];
     const block = blocks[1].with({
       generatorPublicKeyBuffer: first.publicKey,
@@ -116,7 +116,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the blocks of a %s 
   });
 });
 
-it('knows a stored block by its record, and a run of blocks by its sums', () => {
+it('keeps one summary for each stored block, and adds up those of consecutive blocks', () => {
   const helper = helperOf('general');
   const { blocks } = hostWith('general', [
     { height: 7, timestamp: 70, blockParticipation: '5', signature: 'aa', previousBlockSignature: 'x' },
@@ -141,7 +141,7 @@ it('knows a stored block by its record, and a run of blocks by its sums', () => 
   expect(helper.parseNewBlockToPlotChecker(blocks[0].with({ signature: '' })).signature).toBe('');
 });
 
-it('hashes what a block changed, in whatever order the host tells it', () => {
+it('hashes changed balances in the same way, whatever their order', () => {
   const helper = helperOf('homeChain');
   const changes = { a: { M1: { XYZ: -5n, ABC: 3n } }, B: { M1: { ABC: 1n } } };
   const expected = bytesToHex(sha256(utf8ToBytes('B-M1-ABC-1a-M1-ABC-3a-M1-XYZ--5')));
@@ -193,7 +193,7 @@ describe('rewards', () => {
   const block = { magic: 'W2RHN', height: 188613, totalFee: '9', reward: '101' };
 
   it.each([
-    // What is other than in the block above, the voters' equity, the forger's part and the voters'.
+    // Changes to the block above, total equity of the voters, the forger's part, the voters' part
     ['general', {}, 3n, 45n, 65n],
     ['general', { height: 188614 }, 3n, 41n, 60n],
     ['dunmore', { height: 188614 }, 3n, 45n, 65n],
@@ -208,7 +208,7 @@ describe('rewards', () => {
     expect(split.blockFee + split.blockReward).toBe(reward);
   });
 
-  it('reach the voters in whole units', () => {
+  it('are divided among the voters in whole units', () => {
     const voters = [
       { address: 'a', equity: 1n },
       { address: 'b', equity: 2n },
@@ -266,7 +266,7 @@ describe('milestones', () => {
   });
 });
 
-it('puts prefixes before keys', () => {
+it('adds a prefix to copied keys', () => {
   const map = PrefixMap.fromPrefix<number>('1/', [['a', 1]]);
   map.mergeWithPrefix('1/', new Map([['b', 2]])).mergeWithPrefix('1/', new Map([['a', 3]]));
   expect([...map]).toEqual([

@@ -25,7 +25,7 @@ import {
   type VoterEquity,
 } from './rewards';
 
-/** What is asked about blocks and rounds. It keeps nothing of the chain. */
+/** Calculations and lookups for blocks and rounds. */
 @Injectable('blockHelper', { dependencies: ['config', BaseHelper, HostHelpers] })
 export class BlockHelper extends BlockLookup {
   readonly rules = blockRules[this.config.generation.name];
@@ -42,7 +42,7 @@ export class BlockHelper extends BlockLookup {
 
   // Signatures and version
 
-  /** The transactions are covered by the hash over them, so the signature is checked without them. */
+  /** Checks the signature without the transactions: the block has a hash over them. */
   async verifyBlockSignature(block: BlockModel, { taskLabel = 'Block' } = {}): Promise<void> {
     const message = {
       publicKey: block.generatorPublicKeyBuffer,
@@ -54,7 +54,7 @@ export class BlockHelper extends BlockLookup {
     verifySignatures(message, taskLabel);
   }
 
-  /** A digest of the block with its transactions, not a signature. */
+  /** Despite its name, returns a digest of the block with its transactions. */
   generateSignature(block: BlockModel): string {
     return bytesToHex(sha256(block.getBytes(true, true)));
   }
@@ -63,7 +63,7 @@ export class BlockHelper extends BlockLookup {
     return this.baseHelper.isValidSignature(signature);
   }
 
-  /** A block made by newer rules than the chain has reached. */
+  /** Refuses a block of newer rules than the chain's. */
   verifyBlockVersion({ version }: Pick<BlockModel, 'version'>, config: ChainConfig = this.config): void {
     ensure(version <= config.version, 'NOT_MATCH', {
       to_compare_prop: `block version ${version}`,
@@ -75,7 +75,7 @@ export class BlockHelper extends BlockLookup {
 
   // Plot checkers
 
-  /** The same one at each call. */
+  /** Returns the same checker at each call with the same block. */
   parseBlockToPlotChecker(block: BlockModel): BlockPlotChecker {
     const checker = this.checkers.forceGet(block);
     this.blocks.set(checker, block);
@@ -86,7 +86,7 @@ export class BlockHelper extends BlockLookup {
     return this.blocks.get(checker);
   }
 
-  /** A block that is being made changes: the record holds for this moment. */
+  /** Returns a new checker at each call, because a block that is being made still changes. */
   parseNewBlockToPlotChecker(block: BlockSummary): BlockPlotChecker {
     return new BlockPlotChecker(block);
   }
@@ -106,7 +106,7 @@ export class BlockHelper extends BlockLookup {
 
   // Hashes
 
-  /** Ties the last block of a round to the signatures of all blocks before it. */
+  /** The hash that ties the last block of a round to the signatures of all blocks before it. */
   async calcChainOnChainHash(height: number, getter?: BlockGetterHelper): Promise<string> {
     const hash = sha256.create();
     const start = this.calcRoundStartHeightByHeight(height) - 1 || 1;
@@ -120,7 +120,7 @@ export class BlockHelper extends BlockLookup {
     return bytesToHex(hash.digest());
   }
 
-  /** Over the balances that a block of the home chain changed; nothing when there are none. */
+  /** The hash over all balances that a block of the home chain changed. Undefined if there are none. */
   calcAssetChangeHash(changes: AssetsChange): string | undefined {
     const texts = Object.entries(changes).flatMap(([address, chains]) =>
       Object.entries(chains).flatMap(([magic, assets]) =>
@@ -136,7 +136,7 @@ export class BlockHelper extends BlockLookup {
     return (toBigInt(numberOfTransactions) + 1n) * toBigInt(weight);
   }
 
-  /** Older Dunmore rounds weigh transactions by the rate that the round's last block sets. */
+  /** In older Dunmore rounds, transactions also count by the `rate` in the round's last block. */
   calcAccountRoundEquity(
     numberOfTransactions: IntegerLike,
     balance: IntegerLike,
@@ -166,7 +166,7 @@ export class BlockHelper extends BlockLookup {
     return this.calcBlockParticipation({ totalChainAsset, numberOfTransactions });
   }
 
-  /** Sorts the list itself. */
+  /** Sorts the list in place. */
   sortInRankAccountInfoList<T extends Ranked>(candidates: T[]): T[] {
     return rankCandidates(candidates, this.rules);
   }

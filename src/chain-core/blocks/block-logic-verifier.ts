@@ -18,13 +18,13 @@ import { mismatch, verifierWording } from './wordings';
 export enum BlockVerifyMode {
   /** It came from a peer. */
   REPLAY = 'replay',
-  /** The chain is rebuilt from the blocks that it has, so that each of them is known. */
+  /** The chain is being rebuilt from its own blocks, so the block exists already. */
   REBUILD = 'rebuild',
   /** This node has made it. */
   GENERATEBLOCK = 'generateBlock',
 }
 
-/** Checks a block against the chain that it is to join. */
+/** Checks a block against the chain to which it will be added. */
 export abstract class BlockLogicVerifierBase {
   @Inject('config') protected readonly configHelper!: ChainConfig;
   @Inject(TimeHelper) protected readonly timeHelper!: TimeHelper;
@@ -35,7 +35,7 @@ export abstract class BlockLogicVerifierBase {
   @Inject(HostHelpers) protected readonly hosts!: HostHelpers;
   protected readonly wording = verifierWording(this.configHelper.generation);
 
-  /** The generator's account is as the host has it. */
+  /** @param generator the generator's account, as the host has it. */
   async verify(
     block: BlockModel,
     mode: BlockVerifyMode,
@@ -65,7 +65,7 @@ export abstract class BlockLogicVerifierBase {
     await this.checkSecondPublicKey(block, generator);
   }
 
-  /** The home chain does not count new generators. */
+  /** Limits the number of new delegates. The home chain has no such limit for generators. */
   async verifyBlockAsset(
     { height }: BlockModel,
     transactionGetter?: TransactionGetterHelper,
@@ -81,7 +81,7 @@ export abstract class BlockLogicVerifierBase {
     await this.commonBlockVerify.isBlockAlreadyExist(signature, height, getter);
   }
 
-  /** Clocks differ: a block from the future is only noted. */
+  /** Only logs a block from the future, because clocks differ. */
   checkBlockTimestamp({ timestamp }: BlockModel): void {
     const { timeHelper } = this;
     const now = timeHelper.getTimestamp();
@@ -94,7 +94,7 @@ export abstract class BlockLogicVerifierBase {
     );
   }
 
-  /** Who has a second key signs with both. */
+  /** A generator with a second key must sign with both keys. */
   async checkSecondPublicKey(block: BlockModel, generator: AccountInfo | undefined): Promise<void> {
     const generatorAddress = this.blockHelper.addressOf(block.generatorPublicKeyBuffer);
     const forger = this.configHelper.generation.delegates ? 'delegate' : 'generator';
@@ -122,7 +122,7 @@ export abstract class BlockLogicVerifierBase {
     await this.comparer.comparePrevious(block, previous, this.wording, getter);
   }
 
-  /** The block's slot is its forger's, and it names all who should have forged since the last block. */
+  /** Refuses a block in another forger's slot, or without the names of all who missed theirs since the last block. */
   async isValidBlockSlot(block: BlockModel, given?: BlockGetterHelper): Promise<void> {
     const getter = this.hosts.get('blockGetterHelper', given);
     const checkWindow = (window: number, offline: readonly string[]) => checkOffline(block, window, offline);
@@ -132,7 +132,7 @@ export abstract class BlockLogicVerifierBase {
       checkWindow(window, offline);
   }
 
-  /** Gives those who became delegates in the round. The first round has those that the chain begins with as well. */
+  /** Returns the round's new delegates, and refuses too many. The first round also has those of the genesis block. */
   async checkNewDelegates(height: number, given?: TransactionGetterHelper): Promise<string[]> {
     const getter = this.hosts.get('transactionGetterHelper', given);
     const { maxDelegateTxsPerRound, delegates } = this.configHelper;
@@ -153,7 +153,7 @@ export abstract class BlockLogicVerifierBase {
   }
 }
 
-/** The order does not matter here. */
+/** Refuses a block that doesn't list all who missed their slots in this window. Their order doesn't matter. */
 function checkOffline(block: BlockModel, window: number, offline: readonly string[]): void {
   const { roundOfflineGeneratersHashMap, height, signature } = block;
   const name = 'roundOfflineGeneratersHashMap';
@@ -218,7 +218,7 @@ export class RoundEndBlockLogicVerifier extends CommonBlockLogicVerifier {
     await this.comparer.compareRoundHash(height, hash, this.wording, getter);
   }
 
-  /** In any order. */
+  /** Compares the new delegates. Their order doesn't matter. */
   async isValidNewDelegates(
     height: number,
     given: readonly string[],

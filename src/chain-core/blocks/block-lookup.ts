@@ -7,8 +7,8 @@ import { encodeBinaryToHex } from '#toolkit/bytes';
 import type { HostHelpers } from '#chain-core/host/host-helpers';
 
 /**
- * Finds blocks in the host's chain, and the place of a height in its round. What begins with "force" fails where the
- * host has nothing. The getter is the host's own, unless the caller brings another.
+ * Finds blocks in the host's chain, and the place of a height in its round. Methods called `force…` throw if the host
+ * has no such block. All use the host's own getter, unless the caller passes another.
  */
 export abstract class BlockLookup {
   constructor(
@@ -48,7 +48,7 @@ export abstract class BlockLookup {
     return this.calcRoundEndHeightByHeight(height) - height;
   }
 
-  /** The round of the block that follows. */
+  /** The round of the next block. */
   calcBlockChainRoundByHeight(height: number): number {
     return this.calcRoundByHeight(height + 1);
   }
@@ -57,7 +57,7 @@ export abstract class BlockLookup {
     return height % this.config.blockPerRound === 0;
   }
 
-  /** True when the round does not change from the one height to the other. */
+  /** Despite its name, true if both heights are in the same round. */
   isRoundChange(from: number, to: number): boolean {
     return this.calcRoundByHeight(from) === this.calcRoundByHeight(to);
   }
@@ -78,7 +78,7 @@ export abstract class BlockLookup {
     return existing(block, `signature: ${signature}`, 'blockChain');
   }
 
-  /** From one height to the other, both included. */
+  /** Returns the blocks from `min` to `max`, both included. */
   async forceGetBlockListByHeightRange(
     min: number,
     max: number,
@@ -93,7 +93,7 @@ export abstract class BlockLookup {
     return blocks;
   }
 
-  /** Up to `max`, which is not included, or to the end of the chain. */
+  /** Returns the blocks from `min` up to the one before `max`, or to the end of the chain. */
   async getBlocksByRange(min: number, max: number, given?: BlockGetterHelper): Promise<BlockModel[]> {
     const getter = this.getter(given);
     if (!(getter as Partial<BlockGetterHelper>).getBlockByHeight) return getter.getBlocksByRange(min, max);
@@ -126,7 +126,7 @@ export abstract class BlockLookup {
     return encodeBinaryToHex(await this.forceGetBlockSignatureBufferByHeight(height, getter));
   }
 
-  /** Whoever forged in the round, in the order of their first blocks. */
+  /** Returns the forgers of the round, in the order of their first blocks. */
   async forceGetBlockGeneratorAddressByRound(round: number, getter?: BlockGetterHelper): Promise<string[]> {
     const addresses = new Set<string>();
     const end = this.calcRoundEndHeight(round);

@@ -3,14 +3,14 @@ import type { PerGeneration } from '#chain-core/model/generation';
 
 /** How the generations differ in making blocks. */
 export interface BlockRules {
-  /** Those who forge the next round, as its predecessor's last block, or the genesis block, lists them. */
+  /** The field that lists the next round's forgers, in a round's last block and in the genesis block. */
   readonly nextRound: 'nextRoundDelegates' | 'nextRoundGenerators';
-  /** The hash over all blocks before a round's last one. */
+  /** The field for the hash over all blocks before a round's last one. */
   readonly roundHash: 'hash' | 'chainOnChainHash';
   readonly roundHashBuffer: 'hashBuffer' | 'chainOnChainBuffer';
-  /** What candidates are ranked by. The public key decides between equals. */
+  /** The fields by which candidates are ranked. The public key decides between equals. */
   readonly ranking: readonly ('vote' | 'productivity' | 'numberOfForgeEntities' | 'producedblocks')[];
-  /** The bytes of the last block that decide the order of those who forge next. */
+  /** The last block's field whose bytes decide the order of the next forgers. */
   readonly seedBuffer: 'generatorPublicKeyBuffer' | 'signatureBuffer';
 }
 

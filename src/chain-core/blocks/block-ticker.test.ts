@@ -8,7 +8,7 @@ import { hostWith, sampleModules } from './testing/sample-chain';
 
 const generatorPublicKeyBuffer = createKeypair('forger').publicKey;
 
-/** Ticks the last of the blocks, and tells what was booked, in its order. Rounds have two blocks. */
+/** Books the last of the blocks, and returns the host's calls in their order. Rounds have two blocks. */
 async function tick(
   generation: GenerationName,
   blocks: readonly { readonly height: number; readonly totalFee: string; readonly reward?: string }[],
@@ -44,7 +44,7 @@ async function tick(
   return { books, result: await ticker.tick(last) };
 }
 
-it('pays the voters before the forger, who gets what is left over', async () => {
+it('pays the voters first, then the forger with the remainder', async () => {
   const voters = [1n, 1n, 0n, 1n].map((equity, i) => ({ address: `v${i}`, equity }));
   const block = { height: 3, totalFee: '0', reward: '17' }; // of which 60 percent are 10
   const { books } = await tick('general', [block], { getVoteForDelegate: () => voters });
@@ -59,7 +59,7 @@ it('pays the voters before the forger, who gets what is left over', async () => 
   );
 });
 
-it('counts what accounts can vote with when a round of delegates ends', async () => {
+it('updates the equity for votes when a round of delegates ends', async () => {
   const merged: unknown[] = [];
   const { books, result } = await tick('general', [{ height: 4, totalFee: '1', reward: '0' }], {
     getVoteForDelegate: () => [],
@@ -77,28 +77,31 @@ it('counts what accounts can vote with when a round of delegates ends', async ()
 });
 
 it.each([
-  // Of the last block: height, reward; what is left to issue; what the holders get; what is issued in all.
+  // Height and reward of the last block, coins left to issue, the owners' parts, all newly issued coins
   [4, '50', 1000n, [75n, 25n], 150n],
   [4, '50', 60n, [7n, 2n], 59n],
   [4, '50', 50n, [], 50n],
   [4, '0', 1000n, [], 0n],
   [3, '50', 1000n, [], 50n],
-])('at height %i, issues %s and a part of %i', async (height, reward, issued, rewards, circulations) => {
-  const blocks = [
-    { height: 3, totalFee: '100', reward: '50' },
-    { height: 4, totalFee: '7', reward },
-  ].slice(0, height - 2);
-  const { books } = await tick('homeChain', blocks, {
-    getShareEntityHolders: () => [
-      { address: 'a', numberOfShareEntities: 3 },
-      { address: 'b', numberOfShareEntities: 1 },
-    ],
-    getAsset: () => ({ issuedAssetPrealnum: issued, circulatedAssetPrealnum: 0n }),
-  });
-  const fee = BigInt(blocks.at(-1)!.totalFee);
-  const expected: unknown[] = [['updateForgingAccount', fee + BigInt(reward)]];
-  const holders = rewards.map((share, i) => ({ address: 'ab'[i], rewards: share }));
-  if (rewards.length) expected.unshift(['updateHoldingAccount', holders]);
-  if (circulations) expected.push(['accumulateCirculations', 'RVDEH', 'RVLN', circulations]);
-  expect(books).toEqual(expected);
-});
+])(
+  'at height %i, issues the reward of %s, and for the owners no more than is left of %i',
+  async (height, reward, issued, rewards, circulations) => {
+    const blocks = [
+      { height: 3, totalFee: '100', reward: '50' },
+      { height: 4, totalFee: '7', reward },
+    ].slice(0, height - 2);
+    const { books } = await tick('homeChain', blocks, {
+      getShareEntityHolders: () => [
+        { address: 'a', numberOfShareEntities: 3 },
+        { address: 'b', numberOfShareEntities: 1 },
+      ],
+      getAsset: () => ({ issuedAssetPrealnum: issued, circulatedAssetPrealnum: 0n }),
+    });
+    const fee = BigInt(blocks.at(-1)!.totalFee);
+    const expected: unknown[] = [['updateForgingAccount', fee + BigInt(reward)]];
+    const holders = rewards.map((share, i) => ({ address: 'ab'[i], rewards: share }));
+    if (rewards.length) expected.unshift(['updateHoldingAccount', holders]);
+    if (circulations) expected.push(['accumulateCirculations', 'RVDEH', 'RVLN', circulations]);
+    expect(books).toEqual(expected);
+  },
+);

@@ -18,8 +18,8 @@ export type ForgingAndVotingReward = VotingSplit & {
 };
 
 /**
- * Books what an applied block pays. Where delegates forge, a forger shares with his voters; on the home chain, those who
- * have "share" entities get newly issued coins when a round ends.
+ * Books the rewards of an applied block. Delegates share theirs with their voters. On the home chain, the owners of
+ * "share" entities get newly issued coins at the end of a round.
  */
 @Injectable('blockTickerBase')
 export class BlockTickerBase {
@@ -27,7 +27,7 @@ export class BlockTickerBase {
   @Inject(BlockHelper) protected readonly blockHelper!: BlockHelper;
   @Inject(HostHelpers) protected readonly hosts!: HostHelpers;
 
-  /** The same call for the blocks of every kind and generation. */
+  /** Works for blocks of every kind and generation. */
   async tick(
     block: BlockModel,
     blockGetter?: BlockGetterHelper,
@@ -39,7 +39,7 @@ export class BlockTickerBase {
     return undefined;
   }
 
-  /** @param getter of blocks where delegates forge, of accounts on the home chain. */
+  /** @param getter for blocks on chains with delegates, for accounts on the home chain. */
   async tickBlockBase(
     block: BlockModel,
     getter?: BlockGetterHelper | AccountGetterHelper,
@@ -71,7 +71,7 @@ export class BlockTickerBase {
     return this.blockHelper.calcForgingAndVotingReward(block, voters, totalEquity);
   }
 
-  /** The forger also gets what cannot be divided among the voters. */
+  /** The forger also gets the remainder that can't be divided among the voters. */
   async updateForgingAndVotingAccount(
     block: BlockModel,
     { reward, vrewards, voters, totalEquity }: ForgingAndVotingReward,
@@ -105,7 +105,7 @@ export class BlockTickerBase {
     return blockHelper.calcForginAndHoldingRewards(block, pool, entities, holders);
   }
 
-  /** As much as the round has paid in fees, but no more than is left to issue. */
+  /** The amount for the owners of "share" entities: all fees of the round, but no more than is left to issue. */
   private async holdingPool(
     { height, reward }: BlockModel,
     accounts: AccountGetterHelper,
@@ -136,7 +136,7 @@ export class BlockTickerBase {
   }
 }
 
-/** Ends a round of delegates: what accounts can vote with is counted anew. */
+/** Books the last block of a round on chains with delegates. Also updates the equity that accounts can vote with. */
 @Injectable('blockRewardTicker')
 export class BlockRewardTicker extends BlockTickerBase {
   override async tick(
@@ -164,7 +164,7 @@ export class BlockRewardTicker extends BlockTickerBase {
     return { equities, ...figures };
   }
 
-  /** Gives the sum of what each delegate had after each entry. */
+  /** Returns the sum of all intermediate totals, as other nodes do: more than all votes if a delegate has several. */
   async saveDelegatesVoteAndTotalVote(
     height: number,
     blockGetter?: BlockGetterHelper,

@@ -19,13 +19,13 @@ export function ensureSame(isSame: boolean, detail: Mismatch): void {
   ensure(isSame, 'NOT_MATCH', { ...detail });
 }
 
-/** A field of a block must have the value that this node computes. */
+/** Refuses a block's field if this node computes another value. */
 export function compareField(name: string, given: unknown, computed: unknown): void {
   if (given === computed) return;
   ensureSame(false, mismatch(`${name} ${given as string}`, `${name} ${computed as string}`));
 }
 
-/** Compares what a block says of its chain with the chain as this node knows it. */
+/** Compares what a block says about its chain with the chain of this node. */
 @Injectable('chainComparer', {
   dependencies: ['config', BlockHelper, TimeHelper, BlockGeneratorCalculator, HostHelpers],
 })
@@ -40,7 +40,7 @@ export class ChainComparer {
 
   // The place in the chain
 
-  /** @param fork hears of a block that continues another chain. */
+  /** @param fork is told if the block continues another chain. */
   async comparePrevious(
     block: BlockModel,
     previous: BlockModel,
@@ -60,7 +60,7 @@ export class ChainComparer {
     });
   }
 
-  /** Whether the slot is the forger's. The answer knows who should have forged before him. */
+  /** Refuses a block made in another forger's slot. The returned slot also knows who missed the slots before it. */
   async compareGenerator(
     block: BlockModel,
     previous: BlockModel,
@@ -100,7 +100,7 @@ export class ChainComparer {
     ensureSame(given === computed, wording.roundHash(given, computed));
   }
 
-  /** Those who forge the next round, in their order, and what they were elected with. */
+  /** Compares the next round's forgers, their order, and the votes or entities with which they were elected. */
   async compareNextRound(block: BlockModel, wording: Wording, given?: BlockGetterHelper): Promise<void> {
     const { delegates } = this.config.generation;
     const getter = this.hosts.blockGetterWith(
@@ -130,7 +130,7 @@ export class ChainComparer {
     }
   }
 
-  /** Over the balances that a block of the home chain changed. A block that changed none has no hash. */
+  /** Compares the hash over all balances that a block of the home chain changed. Without changes, it has no hash. */
   async compareAssetChange(
     height: number,
     given: string | undefined,

@@ -12,8 +12,8 @@ function chainOf(generation: GenerationName, genesis: object = {}, currentHeight
   return { modules, config: modules.get<ChainConfig>('config')! };
 }
 
-describe('the vote of Caltris', () => {
-  it('costs more from its height on, and again less when the chain falls back', async () => {
+describe('the minimum balance for votes on Caltris', () => {
+  it('rises at its height, and falls again if the chain goes back', async () => {
     const { modules, config } = chainOf('general', { voteMinChainAsset: '5' });
     Resolve(CaltrisV2Patch, modules);
     const installer = Resolve(PatchInstaller, modules);
@@ -34,7 +34,7 @@ describe('the vote of Caltris', () => {
     expect([installer.lastConsensusVersion, installer.lastPatchEffectiveHeight]).toEqual([2, 273714]);
   });
 
-  it('is the new one at once on a chain that is beyond', async () => {
+  it('is the new one from the start if the chain is above the height', async () => {
     const { modules, config } = chainOf('general', {}, 300000);
     Resolve(CaltrisV2Patch, modules);
     await Resolve(PatchInstaller, modules).changeHeight(300000);
@@ -42,7 +42,7 @@ describe('the vote of Caltris', () => {
   });
 });
 
-it('has nothing to change on chains without patches', async () => {
+it('changes nothing on chains without patches', async () => {
   const installer = Resolve(PatchInstaller, chainOf('homeChain').modules);
   expect(await installer.getPatchEffectiveAfterHeightByVersion(2)).toBe(0);
   expect(installer.lastConsensusVersion).toBe(1);
@@ -57,28 +57,31 @@ it.each([
   ['orvane', 'b', 357162, 5, '0', '100000'],
   ['orvane', 'c', 1, 5, '7', '100000'],
   ['velto', 'b', 1, 5, '7', undefined],
-])('gives Dunmore %s %s at height %i the rules of version %i', async (...[name, bnid, height, ...rules]) => {
-  const ratio = { numerator: '', denominator: '' };
-  const genesis = {
-    chainName: name,
-    bnid,
-    registerChainMinChainAsset: '7',
-    maxMultipleOfAssetAndMainAsset: ratio,
-  };
-  const { modules, config } = chainOf('dunmore', genesis);
-  const installer = Resolve(PatchInstaller, modules);
-  const now = () => {
-    const { numerator } = config.hookedGenesisBlock.asset.genesisAsset.maxMultipleOfAssetAndMainAsset;
-    return [config.version, config.registerChainMinChainAsset, numerator || undefined];
-  };
-  await installer.changeHeight(height);
-  expect(now()).toEqual(rules);
-  await installer.changeHeight(400000);
-  await installer.changeHeight(height);
-  expect(now()).toEqual(rules);
-});
+])(
+  'on Dunmore chain %s %s, height %i has the rules of version %i',
+  async (...[name, bnid, height, ...rules]) => {
+    const ratio = { numerator: '', denominator: '' };
+    const genesis = {
+      chainName: name,
+      bnid,
+      registerChainMinChainAsset: '7',
+      maxMultipleOfAssetAndMainAsset: ratio,
+    };
+    const { modules, config } = chainOf('dunmore', genesis);
+    const installer = Resolve(PatchInstaller, modules);
+    const now = () => {
+      const { numerator } = config.hookedGenesisBlock.asset.genesisAsset.maxMultipleOfAssetAndMainAsset;
+      return [config.version, config.registerChainMinChainAsset, numerator || undefined];
+    };
+    await installer.changeHeight(height);
+    expect(now()).toEqual(rules);
+    await installer.changeHeight(400000);
+    await installer.changeHeight(height);
+    expect(now()).toEqual(rules);
+  },
+);
 
-it('tells loudly when a rule can not be changed, and installs no later one', async () => {
+it('reports a patch that fails, and installs no later one', async () => {
   const { modules, config } = chainOf('general');
   @Injectable('broken')
   class Broken extends ConsensusPatch {

@@ -9,16 +9,16 @@ interface HeightChange {
   readonly newHeight: number;
 }
 
-/** Follows the height of the chain, and changes a rule from one height on. A chain that falls back gets the old rule. */
+/** Changes a rule from a certain height on. If the chain goes back below that height, the old rule applies again. */
 @Injectable('consensusPatch', {
   group: true,
   dependencies: [{ key: 'CURRENT_HEIGHT', optional: true }],
 })
 export abstract class ConsensusPatch {
-  /** Patches of one name are versions of one change. */
+  /** Patches with the same name are versions of the same change. */
   abstract readonly name: string;
   readonly version: number = 1;
-  /** What the version of the chain rises to. */
+  /** The chain's version after the change. */
   abstract readonly consensusVersion: number;
   abstract readonly patchEffectiveAfterHeight: number;
 
@@ -42,7 +42,9 @@ export abstract class ConsensusPatch {
     this.emitter.on('heightChanged', listener);
   }
 
-  /** Each callback runs once whenever the chain crosses the height in its direction, the first at once if it has. */
+  /**
+   * Calls `onReach` and `onFall` each time the chain crosses the height, and `onReach` now if the chain is above it.
+   */
   planAfterHeight(height: number, onReach: () => void, onFall: () => void): void {
     let isApplied = false;
     const follow = () => {
@@ -87,7 +89,7 @@ export class CaltrisV2Patch extends ParameterPatch {
   protected readonly changes = { voteMinChainAsset: '100000000000' };
 }
 
-/** What a host installs for a single chain of a generation, by the chain's own name. */
+/** Patches of single chains, by the chain's name. Hosts must install them. */
 export const chainPatches: Readonly<Record<string, readonly Class<ConsensusPatch>[]>> = {
   caltris: [CaltrisV2Patch],
   caltristest: [CaltrisV2Patch],
@@ -96,8 +98,8 @@ export const chainPatches: Readonly<Record<string, readonly Class<ConsensusPatch
 type DunmoreChanges = (chain: Pick<ChainConfig, 'chainName' | 'bnid'>) => GenesisChanges;
 
 /**
- * Dunmore's versions, and what they change of the parameters. What they change of the rules is asked by height, where the
- * rule stands.
+ * Dunmore's versions, and the parameters that they change. Where a version changes a rule, the rule's own code calls
+ * `hasRulesOf`.
  */
 const dunmoreVersions: readonly (readonly [
   name: string,

@@ -8,7 +8,7 @@ import { ForgingGeneratorSelector, sortByPivots } from './forging-generator-sele
 import { RecommendedDelegatesCalculator, type PickableDelegate } from './recommended-delegates';
 import { hostWith, sampleModules } from './testing/sample-chain';
 
-it('leaves equals in the order that all nodes come to', () => {
+it('sorts equals like all other nodes', () => {
   const list = [
     ['a', 5],
     ['b', 7],
@@ -19,7 +19,7 @@ it('leaves equals in the order that all nodes come to', () => {
 
 const keys = Array.from({ length: 10 }, (_, i) => createKeypair(`forger ${i}`).publicKey);
 
-/** Rounds of two blocks, of which the records name the forgers. */
+/** A chain with rounds of two blocks. @param forgers of the blocks, as indexes of `keys`. */
 function chainOf(
   generation: GenerationName,
   forgers: readonly number[],
@@ -41,10 +41,10 @@ function chainOf(
 }
 
 describe.each([
-  // Round 1 of a chain with delegates goes by its genesis block.
+  // The forgers of round 1: with delegates, those of the genesis block count.
   ['general', ['g0', 'g1']],
   ['homeChain', ['0', '1']],
-] as const)('who forges the next round on a %s chain', (generation, first) => {
+] as const)('the list of the next forgers on a %s chain', (generation, first) => {
   const host = (elected: string[]) => {
     const info = (address: string) => ({ address, publicKey: address }) as AccountInfo;
     const forgerOf = (address: string) =>
@@ -65,7 +65,7 @@ describe.each([
     return { namesAt, getAccounts };
   };
 
-  it('is the elected list when that is full', async () => {
+  it('is the elected list if that is full', async () => {
     const { namesAt, getAccounts } = host(['z', 'a']);
     expect(await namesAt(6)).toEqual(['z', 'a']);
     expect(getAccounts).not.toHaveBeenCalled();
@@ -111,7 +111,7 @@ describe('delegates to vote for', () => {
     (await calculator.randomAccessDelegates('me', height, { ...options, maxNumberOfRecommended: most }))
       .delegate;
 
-  it('come from memory first, and from the forgers of the last rounds, computed once', async () => {
+  it('come from the host first, then from recent forgers, which are computed only once', async () => {
     const chain = host();
     expect(await ask(chain, 1)).toEqual(['open']);
     expect(chain.accounts.getRecommendedNewDelegates).not.toHaveBeenCalled();
@@ -131,7 +131,7 @@ describe('delegates to vote for', () => {
     expect((await ask(chain)).length).toBe(3);
   });
 
-  it('are sorted by a merit, equals by address', () => {
+  it('are sorted by the chosen field, and equals by address', () => {
     const { calculator } = host();
     const of = (address: string, vote: bigint) => ({ address, vote }) as PickableDelegate;
     const sorted = calculator.sortDelegatesByFields([of('b', 1n), of('a', 1n), of('c', 2n)], 'vote');

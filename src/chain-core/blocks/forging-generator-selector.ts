@@ -5,7 +5,7 @@ import { TransactionHelper } from '#chain-core/transactions/transaction-helper';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 
-/** Names those who forge the next round. Where too few were elected, forgers of earlier rounds go on. */
+/** Selects the forgers of the next round. If too few were elected, forgers of earlier rounds take the free places. */
 @Injectable('forgingGeneratorSelector', {
   dependencies: ['config', BlockHelper, HostHelpers, TransactionHelper],
 })
@@ -30,7 +30,7 @@ export class ForgingGeneratorSelector {
     if (elected.length >= blockPerRound) return elected;
 
     const forgers = [...elected];
-    // Who was passed over once, does not come in through an older round.
+    // Forgers who weren't selected for one round can't come in through an older one.
     const considered = new Set(elected.map(({ address }) => address));
     for (let earlier = round - 1; earlier > 0 && forgers.length < blockPerRound; earlier--) {
       const others = (await this.forgersOf(earlier)).filter((address) => !considered.has(address));
@@ -57,7 +57,8 @@ export class ForgingGeneratorSelector {
 }
 
 /**
- * Sorts from the greatest down. The order of equals is not theirs in the list, but all nodes must come to the same one.
+ * Sorts the greatest first. Don't replace it by `sort`: all nodes must put equals into the same order, which is this
+ * one.
  */
 export function sortByPivots<T>(list: readonly T[], keyOf: (item: T) => number): T[] {
   if (list.length <= 1) return [...list];

@@ -7,7 +7,7 @@ import { hostWith, sampleModules } from './testing/sample-chain';
 
 const signatureOf = (name: string, height: number) => `${name}${height}`.padStart(128, '0');
 
-/** The text has a letter for each block: chains share the blocks up to the first letter that differs. */
+/** One letter for each block: two chains have the same blocks up to the first letter that differs. */
 function chainOf(letters: string, changes: object = {}): BlockGetterHelper {
   const names = [...letters].map((_, i) =>
     signatureOf(letters.slice(0, i + 1).replace(/[^a-f]/g, ''), i + 1),
@@ -41,25 +41,25 @@ describe('a block from another chain', () => {
   const common = 'aaaaaaaaaaaa';
 
   it.each([
-    ['that is the last one already', 'aaaaaa', 'aaaaaa', ['MERGE', 6, 6]],
+    ['that is already the last one of this chain', 'aaaaaa', 'aaaaaa', ['MERGE', 6, 6]],
     ['that comes next', 'aaaaaa', 'aaaaaaa', ['MERGE', 7, 7]],
     ['that is further on', 'aaaaaa', 'aaaaaaaaaa', ['MERGE', 10, 10]],
-    ['on another one in this round', 'aaaaaa', 'aaaaabbb', ['FORK', 5, 5]],
-    ['on another one in an earlier round', common, 'aaabbbbbbbbbbb', ['FORK', 3, 3]],
+    ['of a chain that split off in this round', 'aaaaaa', 'aaaaabbb', ['FORK', 5, 5]],
+    ['of a chain that split off in an earlier round', common, 'aaabbbbbbbbbbb', ['FORK', 3, 3]],
     [
-      'of the same height with other parents, which has the greater signature',
+      'of the same height with another parent and the greater signature',
       common,
       'aaabbbbbbbbb',
       ['FORK', 3, 3],
     ],
     [
-      'of the same height with other parents, which has the smaller signature',
+      'of the same height with another parent and the smaller signature',
       'aaabbbbbbbbb',
       common,
       ['KEEP', 12, 12],
     ],
     [
-      'of the same height that parted from this one too long ago',
+      'of the same height, but of a chain that split off too long ago',
       'a'.repeat(16),
       `aaa${'b'.repeat(13)}`,
       ['KEEP', 16, 16],
@@ -68,18 +68,18 @@ describe('a block from another chain', () => {
     expect(await decide(chainOf(ours), chainOf(theirs))).toEqual(result);
   });
 
-  it('that lies below is known or ignored', async () => {
+  it('that is lower is accepted if known, else ignored', async () => {
     expect(await decide(chainOf('aaaaaa'), chainOf('aaaaaa'), 4)).toEqual(['MERGE', 4, 4]);
     expect(await decide(chainOf('aaaaaa'), chainOf('aabb'), 4)).toEqual(['KEEP', 6, 6]);
   });
 
-  it('with the same parent wins by its time', async () => {
+  it('with the same parent wins if it is earlier', async () => {
     const [early, late] = [chainOf('aaab', { timestamp: 25 }), chainOf('aaac', { timestamp: 29 })];
     expect(await decide(late, early)).toEqual(['FORK', 3, undefined]);
     expect(await decide(early, late)).toEqual(['KEEP', 4, 4]);
   });
 
-  it('loses a tie against the one that this node is making', async () => {
+  it('loses a tie against the block that this node is making', async () => {
     const own = chainOf('aaa');
     const [made] = hostWith('general', [
       { height: 4, timestamp: 30, previousBlockSignature: signatureOf('aaa', 3) },
@@ -88,11 +88,11 @@ describe('a block from another chain', () => {
     expect(await decide(busy, chainOf('aaaf'))).toEqual(['KEEP', 3, 3]);
   });
 
-  it('of a chain with another beginning is refused', async () => {
+  it('of a chain with another genesis block is refused', async () => {
     await expect(decide(chainOf('aaaa'), chainOf('bbbbbb'))).rejects.toThrow('GenesisBlock not match');
   });
 
-  it('that joins a replay brings its peer along', async () => {
+  it('that is accepted during a replay makes its peer a source of blocks', async () => {
     const [own, theirs] = [chainOf('aaa'), chainOf('aaaa')];
     const addChainChannels = vi.fn();
     const replay = {

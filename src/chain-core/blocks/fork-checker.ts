@@ -8,15 +8,15 @@ import { BlockHelper } from './block-helper';
 import { logStep } from './log';
 import type { BlockPlotChecker, BlockSummary } from './plot-checker';
 
-/** What a node does with a block from elsewhere. */
+/** What a node does with a peer's block. */
 export enum BlockPlot {
-  /** Its own chain stays as it is. */
+  /** Keeps its own chain. */
   KEEP = 'KEEP',
-  /** It goes back to the height and follows the other chain. */
+  /** Goes back to the given height, and follows the other chain from there. */
   FORK = 'FORK',
-  /** The block belongs to its chain, or continues it. */
+  /** Accepts the block: it belongs to the node's chain, or continues it. */
   MERGE = 'MERGE',
-  /** Two blocks of one height with different parents: which chain wins shows further back. */
+  /** Can't decide by these two blocks: they have the same height, but different parents. Earlier blocks decide. */
   PUZZLED = 'PUZZLED',
 }
 
@@ -46,7 +46,7 @@ interface PeerGroup {
   addChainChannels(channel: PeerChain): unknown;
 }
 
-/** Decides between the own chain and another one. It changes neither. */
+/** Decides between this node's chain and another one. Changes neither. */
 @Injectable('blockForkChecker', { dependencies: [BlockHelper, 'config'] })
 export class BlockForkChecker {
   constructor(
@@ -54,7 +54,7 @@ export class BlockForkChecker {
     private readonly config: ChainConfig,
   ) {}
 
-  /** When the block is taken during a replay, its peer becomes another source of blocks. */
+  /** If the block is accepted during a replay, its peer also becomes a source of blocks. */
   async checkNewBlockFromChainChannel(
     newBlock: BlockModel,
     chainChannel: PeerChain,
@@ -95,7 +95,7 @@ export class BlockForkChecker {
     const common = await this.findNearestSameBlock(ours.height - 1, localGetter, otherGetter);
     if (plot === BlockPlot.FORK) return fork(common.height, common);
 
-    // So far back nothing changes any more. Whoever makes up a chain must not have all of this one read.
+    // Older blocks are final. Without this limit, a made-up chain could make the node read all of its own.
     if (ours.height - common.height > this.config.maxApplyAndConfirmedBlockHeightDiff) return keep;
     const ourRun: BlockPlotChecker[] = [];
     const theirRun: BlockPlotChecker[] = [];
@@ -110,7 +110,7 @@ export class BlockForkChecker {
     return merge;
   }
 
-  /** Without its block: those of a long run, with all their transactions, could fill the memory. */
+  /** Returns a summary without a reference to its block: the blocks of a long run could fill the memory. */
   private async recordAt(height: number, getter?: BlockGetterHelper): Promise<BlockPlotChecker> {
     const block = await this.blockHelper.forceGetBlockByHeight(height, getter);
     return this.blockHelper.parseNewBlockToPlotChecker(summaryOf(block));
@@ -140,7 +140,7 @@ export class BlockForkChecker {
     return result;
   }
 
-  /** @param upperGetter of the chain that is at least as high. */
+  /** @param upperGetter reads the chain of `upper`, which is at least as high. */
   async checkBlockGetterPlotEnd(
     lower: BlockPlotChecker,
     upper: BlockPlotChecker,
@@ -164,7 +164,7 @@ export class BlockForkChecker {
     return plot === BlockPlot.KEEP ? keep : { plot, height: height - 1 };
   }
 
-  /** The earlier block wins, then the one that did more, and at last the greater signature. */
+  /** The earlier block wins. If both have the same time, participation, transactions, fees and signature decide. */
   checkSameHeightBlockPlot_(ours: BlockPlotChecker, theirs: BlockPlotChecker): BlockPlot {
     const { KEEP, FORK, MERGE } = BlockPlot;
     if (ours.timestamp !== theirs.timestamp) return ours.timestamp > theirs.timestamp ? FORK : KEEP;
@@ -172,7 +172,7 @@ export class BlockForkChecker {
     if (ours.blockParticipation !== theirs.blockParticipation) {
       return ours.blockParticipation > theirs.blockParticipation ? KEEP : FORK;
     }
-    // Fewer transactions alone do not lose.
+    // Fewer transactions don't lose yet: the fees decide.
     if (ours.numberOfTransactions > theirs.numberOfTransactions) return KEEP;
     if (ours.totalFee !== theirs.totalFee) return ours.totalFee > theirs.totalFee ? KEEP : FORK;
     if (ours.signature === theirs.signature) return MERGE;
@@ -189,7 +189,7 @@ export class BlockForkChecker {
     return this.checkSameHeightBlockPlot_(run, otherRun);
   }
 
-  /** The block that the node is just making or replaying stands at the end of its chain. A peer tells of none. */
+  /** Finds a chain's end. A block that this node is making or replaying counts; peers don't tell about theirs. */
   async getBlockPlotCheckerEnd_(
     getter: BlockGetterHelper | undefined,
     pc: BlockPlotChecker,
@@ -209,7 +209,9 @@ export class BlockForkChecker {
 
   // Searching
 
-  /** The last block that both chains have: first within the round, then by the hashes that end the rounds. */
+  /**
+   * Finds the last common block of both chains: searches this round first, then compares the hashes of earlier rounds.
+   */
   async findNearestSameBlock(
     height: number,
     localGetter: BlockGetterHelper | undefined,
@@ -239,7 +241,7 @@ export class BlockForkChecker {
     return found;
   }
 
-  /** Down to the block below `to`. */
+  /** Searches down to `to - 1`. */
   async findNearestSameBlockInOneRound(
     from: number,
     to: number,
@@ -256,7 +258,7 @@ export class BlockForkChecker {
   }
 }
 
-/** An unsigned model has an empty signature, with which the node's own block would lose every tie. */
+/** Leaves out an empty signature: with it, a block that this node is still making would lose every tie. */
 function summaryOf(block: BlockModel): BlockSummary {
   const { height, timestamp, blockParticipation, numberOfTransactions, totalFee } = block;
   const { previousBlockSignature, signature } = block;

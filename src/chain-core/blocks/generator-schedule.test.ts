@@ -7,18 +7,18 @@ import { BlockGeneratorCalculator, type GeneratorSlot } from './generator-schedu
 import { addressKey, assignSlots, windowOf, windowStart } from './slots';
 import { hostWith, sampleModules } from './testing/sample-chain';
 
-it('cuts the time after a round into windows', () => {
+it('divides the time after a round into windows', () => {
   const grid = { reference: 100, blockPerRound: 4, forgeInterval: 10 };
   const times = [100, 110, 140, 150, 180, 190];
   expect(times.map((time) => windowOf(time, grid))).toEqual([0, 0, 0, 1, 1, 2]);
   expect([0, 1, 2].map((window) => windowStart(window, grid))).toEqual([110, 150, 190]);
 });
 
-it('orders the forgers of a window by their keys', () => {
+it('orders the forgers of a window by their numbers', () => {
   expect(['xABC', 'xABD', 'xCBA'].map((address) => addressKey(address, 1000, true))).toEqual([112, 88, 112]);
   expect(addressKey('xABC', 1000, false)).toBe(198_000);
   const keys: Record<string, number> = { a: 3, b: 1, c: 3, d: 0 };
-  // The cut comes before the order, and equals keep their places.
+  // The list is cut before it is sorted, and equals keep their order.
   expect(assignSlots(['c', 'b', 'a', 'd'], 3, (address) => keys[address])).toEqual(['b', 'c', 'a']);
 });
 
@@ -68,7 +68,7 @@ async function take(slots: AsyncIterable<GeneratorSlot>, count: number): Promise
 }
 
 describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %s chain', (generation) => {
-  it('gives each of the elected one slot of the first window', async () => {
+  it('gives each elected forger one slot in the first window', async () => {
     const { schedule, last, forgerOf } = scheduleOf(generation);
     const slots = await take(schedule.calcGenerateBlockDelegateGenerator(last), 9);
     expect(slots.map(({ timestamp }) => timestamp)).toEqual([10, 20, 30, 40, 50, 60, 70, 80, 90]);
@@ -79,7 +79,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %
     expect((await take(skipping, 9)).map(({ timestamp }) => timestamp)).toEqual([30, 60, 70]);
   });
 
-  it('leaves out who has forged in the window, and knows the next slot of a block not stored yet', async () => {
+  it('leaves out those who forged in the window, and works for a block that is not stored yet', async () => {
     const { schedule, last, forgerOf } = scheduleOf(generation, [
       [2, 1],
       [0, 3],
@@ -91,7 +91,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %
     await expect(schedule.calcNextBlockGenerator(unstored)).rejects.toThrow();
   });
 
-  it('finds the same forger by the short way', async () => {
+  it('finds the same forger by the fast method', async () => {
     const { schedule, last } = scheduleOf(generation, [[2, 1]]);
     for (const toTimestamp of [20, 40, 50, 130]) {
       const { address } = await schedule.calcGenerateBlockDelegate(last, { toTimestamp });
@@ -108,7 +108,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %
     await expect(take(endless, 1)).rejects.toThrow(RangeError);
   });
 
-  it('ends where nobody is left to forge', async () => {
+  it('fails if nobody can forge', async () => {
     const nobody = { nextRoundDelegates: [], nextRoundGenerators: [] };
     const empty = scheduleOf(generation, [], nobody);
     empty.last.asset.genesisAsset = nobody as never;
@@ -117,8 +117,8 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %
   });
 });
 
-describe('those who were offline', () => {
-  it('are recorded by window and have no further turn in it', async () => {
+describe('forgers who were offline', () => {
+  it('are recorded by window, and get no second turn in it', async () => {
     const first = scheduleOf('general');
     const slot = await first.schedule.calcGenerateBlockDelegate(first.last, { toTimestamp: 60 });
     const record = slot.roundOfflineGeneratersHashMap!;
@@ -137,7 +137,7 @@ describe('those who were offline', () => {
     expect(slots[2].timestamp).toBe(90);
   });
 
-  it('do not make a made-up time far ahead cost anything', async () => {
+  it('are not counted up to a made-up time far ahead', async () => {
     const { schedule, last } = scheduleOf('general');
     const passed: number[] = [];
     const onWindowPassed = (window: number, offline: readonly string[]) => {
@@ -155,7 +155,7 @@ describe('those who were offline', () => {
   });
 });
 
-it('carries a late round on with the forgers of the round before, where there are delegates', async () => {
+it('continues a late round with the forgers of the round before, on chains with delegates', async () => {
   const forgers = [0, 1, 2, 4, 5, 6, 4].map((forger, i): [number, number] => [forger, i + 1]);
   const late = async (generation: GenerationName) => {
     const { schedule, last, forgerOf } = scheduleOf(generation, forgers);
@@ -166,7 +166,7 @@ it('carries a late round on with the forgers of the round before, where there ar
   expect(await late('homeChain')).toEqual([0, 1, 2, 3]);
 });
 
-it('gives Dunmore its new order at the height of the fourth version, and takes it back below', () => {
+it('changes the order on Dunmore at the height of version 4, and back again below it', () => {
   const { schedule } = scheduleOf('dunmore', [], { chainName: 'orvane', bnid: 'b' });
   const keyAt = (height: number) => schedule.getAddressSeedMap(1000, height).forceGet('xABC');
   expect([345989, 345990, 345989].map(keyAt)).toEqual([198_000, 112, 198_000]);

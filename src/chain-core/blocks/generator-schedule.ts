@@ -15,35 +15,35 @@ const { ArgumentIllegalException } = moduleExceptions('BLOCK', 'BlockGeneratorCa
 type Place = Pick<BlockModel, 'timestamp' | 'height'>;
 
 export interface ScheduleOptions {
-  /** Without it the schedule goes on for ever. */
+  /** Without it, the schedule never ends. */
   readonly toTimestamp?: number;
   readonly blockGetterHelper?: BlockGetterHelper;
-  /** Goes straight to the window of `toTimestamp`, and so knows only of those who were offline in that. */
+  /** Starts with the window of `toTimestamp`, so only that window's missed slots are recorded. */
   readonly ignoreOfflineGeneraters?: boolean;
-  /** Gives only each slot after so many, and the one at `toTimestamp`. */
+  /** Returns only every n-th slot, and the one at `toTimestamp`. */
   readonly yieldSkip?: number;
-  /** Blocks by height that the host may not have yet. */
+  /** Blocks that the host may not have yet, by height. */
   readonly blockCache?: Readonly<Record<number, BlockModel>>;
   /**
-   * Hears of each window that passed without the block that is looked for, and may refuse to go on: whoever makes up
-   * a time far ahead must not keep others busy.
+   * Called for each window that ended before `toTimestamp`. It may throw to stop the search: a made-up time far ahead
+   * must not keep the node busy.
    */
   readonly onWindowPassed?: (window: number, offline: readonly string[]) => void;
 }
 
-/** One block may be made in it, by this account. */
+/** A time at which this account may make one block. */
 export class GeneratorSlot {
   constructor(
     readonly address: string,
     readonly timestamp: number,
     /**
-     * Whose slots passed before this one, by window. It grows while the schedule goes on. The home chain keeps no
-     * such record.
+     * By window, the accounts that missed their slots before this one. The map grows while the schedule goes on. The
+     * home chain has none.
      */
     readonly roundOfflineGeneratersReadonlyMap?: ReadonlyMap<number, readonly string[]>,
   ) {}
 
-  /** The same as blocks carry it, from the first reading on. */
+  /** The same in the form of blocks. Made at the first reading: later additions don't show. */
   @cacheGetter
   get roundOfflineGeneratersHashMap(): Readonly<Record<string, string>> | undefined {
     const map = this.roundOfflineGeneratersReadonlyMap;
@@ -51,7 +51,7 @@ export class GeneratorSlot {
   }
 }
 
-/** Tells who must make the block of a slot. */
+/** Calculates who must make the block of each slot. */
 @Injectable('blockGeneratorCalculator', { dependencies: ['config', TimeHelper, BlockHelper] })
 export class BlockGeneratorCalculator {
   constructor(
@@ -102,7 +102,7 @@ export class BlockGeneratorCalculator {
           if (cursor > toTimestamp) return;
         }
       }
-      // Where all have had their turn, the rest of the window belongs to nobody.
+      // If all have had their turn, nobody can forge in the rest of the window.
       cursor = end;
       if (offline) onWindowPassed?.(window, offline.get(window) ?? []);
     }
@@ -113,14 +113,14 @@ export class BlockGeneratorCalculator {
     lastBlock: Place,
     options: ScheduleOptions & { readonly toTimestamp: number },
   ): Promise<GeneratorSlot> {
-    // On the home chain no window depends on another.
+    // On the home chain, no window depends on another.
     const ignoreOfflineGeneraters = options.ignoreOfflineGeneraters ?? !this.config.generation.delegates;
     const slots = this.calcGenerateBlockDelegateGenerator(lastBlock, { ...options, ignoreOfflineGeneraters });
     for await (const slot of slots) if (slot.timestamp === options.toTimestamp) return slot;
     throw new Error();
   }
 
-  /** Who forges the slot, by default the next one, without the record of those who were offline. */
+  /** Finds the forger of a slot, by default the next one. Fast, because it doesn't go through earlier windows. */
   async fastCalcGenerateBlockDelegate(
     lastBlock: Place,
     options: Pick<ScheduleOptions, 'toTimestamp' | 'blockGetterHelper'> & {
@@ -149,7 +149,7 @@ export class BlockGeneratorCalculator {
   readonly calcGenerateBlockGenerator = this.calcGenerateBlockDelegate.bind(this);
   readonly fastCalcGenerateBlockGenerator = this.fastCalcGenerateBlockDelegate.bind(this);
 
-  /** The slot right after the block, which the host need not have yet. */
+  /** The slot right after the block. The host need not have the block yet. */
   async calcNextBlockGenerator(block: BlockModel): Promise<GeneratorSlot> {
     return this.calcGenerateBlockDelegate(block, {
       toTimestamp: block.timestamp + this.config.forgeInterval,
@@ -157,13 +157,13 @@ export class BlockGeneratorCalculator {
     });
   }
 
-  /** @param height of the last block: Dunmore's addresses had other keys until its fourth version. */
+  /** @param height of the last block. On Dunmore, version 4 changed the numbers of the addresses. */
   getAddressSeedMap(seed: number, height = Infinity): EasyMap<string, number> {
     const isReduced = hasRulesOf(4, height, this.config);
     return new EasyMap((address) => addressKey(address, seed, isReduced));
   }
 
-  /** All that the schedule after the block depends on. */
+  /** Reads everything on which the schedule after the block depends. */
   private async readRound(lastBlock: Place, { blockGetterHelper: getter, blockCache = {} }: ScheduleOptions) {
     const { height } = lastBlock;
     const { blockPerRound, forgeInterval } = this.config;
@@ -173,7 +173,7 @@ export class BlockGeneratorCalculator {
     const roundEnd = await read(Math.max(1, height - (height % blockPerRound)));
     const grid: SlotGrid = { reference: roundEnd.timestamp, blockPerRound, forgeInterval };
     const last = await read(height);
-    /** Who had a turn in a window already, made a block in it or not. */
+    /** By window, who has already had a turn, with or without making a block. */
     const served = new EasyMap<number, Set<string>>(() => new Set());
     for (let at = height; at % blockPerRound > 0; at--) {
       const block = await read(at);
@@ -202,7 +202,7 @@ export class BlockGeneratorCalculator {
     { served, elected, round, height, getter }: Awaited<ReturnType<typeof this.readRound>>,
   ): Promise<string[]> {
     const { generation, blockPerRound, genesisBlock } = this.config;
-    // A round that does not end in time is carried on by those of earlier rounds.
+    // If a round isn't complete after its first window, the forgers of earlier rounds continue it.
     const earlier = round - window;
     let candidates = elected;
     if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as BlockModel);

@@ -6,8 +6,8 @@ import { Injectable } from '#toolkit/module-store';
 type Milestones = Pick<ChainConfig, 'milestones' | 'genesisAmount'>;
 
 /**
- * What blocks mint and how much that makes. A reward holds up to and including the height of its milestone. The home
- * chain has no milestones: there, each block's reward is the same.
+ * Calculates rewards of blocks, and the supply that they add up to. A reward applies up to and including the height of
+ * its milestone. The home chain has no milestones: all its blocks have the same reward.
  */
 @Injectable('milestonesHelper', { dependencies: ['config', BaseHelper] })
 export class MilestonesHelper {
@@ -37,7 +37,7 @@ export class MilestonesHelper {
     return height;
   }
 
-  /** How many of the ascending heights lie below this one. */
+  /** Returns how many of the ascending heights lie below this one. */
   binarySearchMiles(heights: readonly number[], height: number): number {
     let [from, to] = [0, heights.length];
     while (from < to) {
@@ -53,7 +53,7 @@ export class MilestonesHelper {
     return this.rewards[this.binarySearchMiles(this.heights, height)];
   }
 
-  /** All that exists once the block of this height does. */
+  /** The supply after the block of this height. */
   calcSupply(height: number): string {
     this.parseHeight(height);
     // The genesis block mints nothing.
@@ -68,7 +68,7 @@ export class MilestonesHelper {
     return String(supply);
   }
 
-  /** What will ever exist. */
+  /** The supply after the last milestone. */
   calcAllSupply(): string {
     return this.calcSupply(this.heights.at(-1)!);
   }

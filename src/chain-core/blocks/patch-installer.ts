@@ -4,14 +4,14 @@ import { WildcardEventEmitter } from '#toolkit/emitters';
 import { Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { ConsensusPatch, dunmorePatches } from './consensus-patches';
 
-/** Installs the chain's changes of rules when the core starts, and tells them of each new height. */
+/** Installs the patches of the chain's rules when the core starts, and tells them each new height. */
 @Injectable('patchInstaller', { dependencies: [ModuleStroge, 'config'] })
 export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unknown] }> {
   private readonly _consensusVersionAndHeightMap = new Map<number, number>();
   private readonly _patchVersionMap = new Map<string, number>();
   private _lastConsensusVersion = 1;
   private _lastPatchEffectiveHeight = 1;
-  /** Whoever comes before the installation waits for it, too. */
+  /** Calls that come before the installation also wait for it. */
   private readonly _isPatchReady = new PromiseOut();
 
   constructor(
@@ -21,7 +21,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     super();
   }
 
-  /** Of all installed patches, whether the chain has reached them or not. */
+  /** The highest version of all installed patches, whether the chain has reached it or not. */
   get lastConsensusVersion(): number {
     return this._lastConsensusVersion;
   }
@@ -34,7 +34,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     this._isPatchReady.resolve(this.install());
   }
 
-  /** Only what is there when the core starts takes part. */
+  /** To be called before the core starts: later patches have no effect. */
   installPatch<Patch extends ConsensusPatch>(patch: Class<Patch>): Patch {
     return Resolve(patch, this.moduleMap);
   }
@@ -44,7 +44,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     for (const patch of this.patches()) patch.changeHeight(height);
   }
 
-  /** From which height on blocks of the version are made. */
+  /** The height from which the chain has this version. */
   async getPatchEffectiveAfterHeightByVersion(version: number): Promise<number> {
     if (version <= 1) return 0;
     await this._isPatchReady.promise;

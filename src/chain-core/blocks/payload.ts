@@ -2,10 +2,10 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { MessageModel } from '#chain-core/model/wire/message-model';
 
-/** What a block says of its transactions. The numbers that a generation's blocks do not have are left out there. */
+/** A block's figures about its transactions. Blocks of some generations don't have all of them. */
 export interface PayloadInfo {
   readonly startTindex: number;
-  /** How many records there are; the transactions inside others count as well in `numberOfTransactions`. */
+  /** Number of records. On the home chain, `numberOfTransactions` also counts the transactions inside them. */
   readonly offset: number;
   readonly numberOfTransactions: number;
   readonly payloadHashBuffer: Uint8Array;
@@ -14,7 +14,7 @@ export interface PayloadInfo {
   readonly statisticInfo: object;
 }
 
-/** Gathers hash and sizes of the records while they go by. */
+/** Adds up the hash and the sizes of a block's records. */
 export class Payload {
   private readonly hash = sha256.create();
   readonly records: Uint8Array[] = [];
@@ -38,12 +38,12 @@ export class Payload {
   }
 }
 
-/** Where it stands in the block. Dunmore's blocks hold it themselves. */
+/** The part of a block that has the `PayloadInfo`. On Dunmore, this is the block itself. */
 export function payloadSection(block: BlockModel): MessageModel & Partial<PayloadInfo> {
   return (block.transactionInfo as MessageModel | undefined) ?? block;
 }
 
-/** Gives the block its transactions, whose list has another name on Dunmore, and what it says of them. */
+/** Writes transactions and their figures into a block. The list has another name on Dunmore, so both are set. */
 export function setPayload(
   block: BlockModel,
   records: readonly Uint8Array[],

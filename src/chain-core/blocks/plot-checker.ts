@@ -1,14 +1,14 @@
 import { cacheGetter } from '#toolkit/members';
 
-/** What a block, or the body of one that is being made, tells about itself when two compete. */
+/** The fields by which nodes choose between two blocks. One that is still being made has them, too. */
 export interface BlockSummary {
   readonly height: number;
   readonly timestamp: number;
-  /** The home chain's blocks have none. */
+  /** Missing on the home chain. */
   readonly blockParticipation?: string;
   readonly numberOfTransactions: number;
   readonly totalFee: string;
-  /** A body that never was a block has none. */
+  /** Missing while the block is being made. */
   readonly signature?: string;
   readonly previousBlockSignature: string;
 }
@@ -16,7 +16,7 @@ export interface BlockSummary {
 /** Greater than any signature: a block that is still being made wins a tie. */
 const UNSIGNED = 'ff'.repeat(64);
 
-/** The record by which nodes decide between the blocks of two chains. */
+/** A block's summary, by which nodes choose between two chains. Checks nothing itself: see `BlockForkChecker`. */
 export class BlockPlotChecker {
   readonly height = this.summary.height;
   readonly timestamp = this.summary.timestamp;
@@ -37,7 +37,7 @@ export class BlockPlotChecker {
   }
 }
 
-/** One record for a run of blocks in the order of their heights. */
+/** Combines the summaries of consecutive blocks, in ascending order, into one. */
 export function combineRun(run: readonly BlockPlotChecker[]): BlockPlotChecker {
   const { height, timestamp } = run.at(-1)!;
   const sum = (key: 'blockParticipation' | 'totalFee') =>

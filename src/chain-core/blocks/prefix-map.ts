@@ -1,4 +1,4 @@
-/** A map that takes over the entries of others with a prefix before their keys. */
+/** A map that can copy entries from others, with a prefix before their keys. */
 export class PrefixMap<V> extends Map<string, V> {
   static fromPrefix<V>(prefix: string, source: Iterable<readonly [string, V]>): PrefixMap<V> {
     return new PrefixMap<V>().mergeWithPrefix(prefix, source);

@@ -9,10 +9,10 @@ import { BlockHelper } from './block-helper';
 
 export interface RecommendedDelegatesOptions {
   readonly maxNumberOfRecommended: number;
-  /** How many rounds back the forgers are looked at. */
+  /** How many past rounds count. */
   readonly numberOfRounds: number;
   readonly minBeSelectProductivity: FractionLike;
-  // The parts of them that are taken for each merit.
+  // What part of the candidates is taken for each merit.
   readonly productivityPercent: FractionLike;
   readonly forgedBlocksPercent: FractionLike;
   readonly applyTxPercent: FractionLike;
@@ -32,17 +32,17 @@ export interface PickableDelegate {
   readonly vote: bigint;
 }
 
-/** Ends the caller's waiting for a host. */
+/** Lets the caller stop waiting for a host. */
 export interface Aborter {
   wrapAsync<T>(pending: T | PromiseLike<T>): Promise<T>;
 }
 
 const noAborter: Aborter = { wrapAsync: async (pending) => pending };
 
-/** Tells an account which delegates it might vote for. Nobody forges by election on the home chain. */
+/** Recommends delegates that an account could vote for. The home chain has no elections. */
 @Injectable('recommendedDelegatesCalculator', { dependencies: ['config', BlockHelper, HostHelpers] })
 export class RecommendedDelegatesCalculator {
-  /** For all accounts of a round. */
+  /** The candidates of the current round, for all accounts. */
   readonly forgingDelegates: { delegates: string[]; curRound: number } = { delegates: [], curRound: 0 };
   private refill?: Promise<void>;
 
@@ -86,7 +86,7 @@ export class RecommendedDelegatesCalculator {
     return { delegate };
   }
 
-  /** One computation serves all who ask meanwhile. The round counts as done only when it went well. */
+  /** Calls during a computation share it. After a failure, the next call computes again. */
   private async refillFor(round: number, height: number, compute: () => Promise<void>): Promise<void> {
     const { forgingDelegates: cache } = this;
     if (this.refill) return this.refill;
@@ -125,7 +125,7 @@ export class RecommendedDelegatesCalculator {
     );
     const { length } = rest;
     const partOf = (percent: FractionLike) => Number(jsbiHelper.multiplyFloorFraction(length, percent));
-    /** The best by one merit no longer compete by the others. */
+    /** Takes the best by one merit out of `rest`, so that they don't count again for the next merit. */
     const takeBest = (merit: Merit, percent: FractionLike): string[] => {
       const sorted = this.sortDelegatesByFields(rest, merit);
       rest = sorted.slice(partOf(percent));
@@ -153,7 +153,7 @@ export class RecommendedDelegatesCalculator {
     );
   }
 
-  /** Over whole rounds, as far as there are any. */
+  /** Counts only whole rounds, except in the first one. */
   async calDelegateNumberOfForgingAndPackagedTransactions(
     height: number,
     numberOfRounds: number,
@@ -172,7 +172,7 @@ export class RecommendedDelegatesCalculator {
     return { forgeInfoMap, generatorAddressList: [...forgeInfoMap.keys()] };
   }
 
-  /** Those who forge reliably and accept votes. The others are dropped from the map as well. */
+  /** Returns those who forge reliably and accept votes. Deletes all others from `forgeInfoMap`. */
   async calCanBePickAccounts(
     minBeSelectProductivity: FractionLike,
     addresses: readonly string[],
@@ -194,7 +194,7 @@ export class RecommendedDelegatesCalculator {
     });
   }
 
-  /** The greatest first, equals by their addresses. */
+  /** Sorts the greatest first, and equals by address. */
   sortDelegatesByFields(delegates: readonly PickableDelegate[], field: Merit): PickableDelegate[] {
     return delegates.toSorted((a, b) => {
       if (a[field] !== b[field]) return a[field] > b[field] ? -1 : 1;
@@ -202,7 +202,7 @@ export class RecommendedDelegatesCalculator {
     });
   }
 
-  /** In random order, so that no delegate is named first to everybody. */
+  /** Joins the lists in random order, so that not everybody sees the same delegate first. */
   hybridArray(...lists: readonly string[][]): string[] {
     const mixed = lists.flat();
     for (let i = mixed.length; i > 0; i--) {

@@ -24,16 +24,16 @@ import { mismatch, replayWording } from './wordings';
 
 export interface ReplayOptions {
   readonly verifySignature?: boolean;
-  /** Tells the host of a block that does not continue the chain. */
+  /** Tells the host about a block that doesn't continue the chain. */
   readonly recordForkBlock?: boolean;
-  /** Compares what the block says of the chain's state, too. */
+  /** Also compares what the block says about the chain's state. */
   readonly verifyAsset?: boolean;
   readonly blockGetterHelper?: BlockGetterHelper;
   readonly transactionGetterHelper?: TransactionGetterHelper;
   readonly accountGetterHelper?: AccountGetterHelper;
 }
 
-/** Applies a finished block, and refuses one that says other than what comes out. */
+/** Applies a finished block, and refuses it if the results differ from what it says. */
 @Injectable('replayBlockCore', {
   dependencies: ['config', BlockHelper, ChainComparer, CommonBlockVerify, TransactionPassage, HostHelpers],
 })
@@ -93,7 +93,7 @@ export class ReplayBlockCore {
     compareField(`${name} size`, Object.keys(record).length, offline.size);
   }
 
-  /** Gives the records as the block carries them. */
+  /** Returns the records, encoded as the block carries them. */
   async insertTransactionsForReplay(
     block: BlockModel,
     transactions: TransactionSequence,
@@ -122,10 +122,10 @@ export class ReplayBlockCore {
     return records;
   }
 
-  /** The forger signs no transactions, only what the block says of them. */
+  /** The block's signature covers only these figures, not the transactions themselves. So both must match. */
   private comparePayload(block: BlockModel, info: PayloadInfo, records: readonly Uint8Array[]): void {
     const section = payloadSection(block);
-    // A block may come without its transactions, but not with others.
+    // A block may come without its transactions, but not with different ones.
     const held = block.transactionBufferList;
     const isSame = (record: Uint8Array, i: number) => record === records[i] || equalBytes(record, records[i]);
     const isHeld = held.length === 0 || (held.length === records.length && held.every(isSame));
@@ -139,7 +139,7 @@ export class ReplayBlockCore {
   }
 }
 
-/** As text, in which two of the same content are the same. */
+/** The value as text, so that equal contents compare equal. */
 function shown(value: unknown): string {
   if (value instanceof MessageModel) return bytesToHex(value.getBytes());
   return value instanceof Uint8Array ? bytesToHex(value) : String(value);

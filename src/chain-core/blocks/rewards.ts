@@ -1,7 +1,7 @@
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import type { FractionLike } from '#toolkit/exact-numbers';
 
-/** What a block earns, as far as the shares depend on it. Amounts are in the main asset's smallest unit. */
+/** What a block earns, and all else that the shares depend on. Amounts are in the main asset's smallest unit. */
 export interface Earnings {
   readonly magic: string;
   readonly height: number;
@@ -18,14 +18,14 @@ export interface VoterEquity {
 export interface VotingSplit {
   readonly blockFee: bigint;
   readonly blockReward: bigint;
-  /** Both together. */
+  /** `blockFee` and `blockReward` together. */
   readonly reward: bigint;
   readonly vrewards: bigint;
   /** What rounding leaves of the pool. */
   readonly vrewardsRemaining: bigint;
 }
 
-/** These chains pay out no fees above the height. */
+/** By magic: the last height at which the chain pays out fees. */
 const feelessAbove: Readonly<Record<string, number>> = {
   Q7KXM: 17100,
   W2RHN: 188613,
@@ -38,7 +38,7 @@ export function paysFees({ magic, height }: Pick<Earnings, 'magic' | 'height'>):
   return !Object.hasOwn(feelessAbove, magic) || height <= feelessAbove[magic];
 }
 
-/** The first block, and a forger without voters, share with nobody. */
+/** The genesis block, and forgers without voters, share with nobody. */
 export function splitWithVoters(
   height: number,
   fee: bigint,
@@ -82,11 +82,11 @@ export interface ShareEntityHolder {
 export interface HoldingSplit {
   readonly forgingRewards: bigint;
   readonly holdingRewardsList: readonly { readonly address: string; readonly rewards: bigint }[];
-  /** All that comes into circulation with the block. */
+  /** All newly issued coins of the block. */
   readonly circulations: bigint;
 }
 
-/** On the home chain, what the holders get is issued on top: the forger gives nothing of his. */
+/** On the home chain, the holders get newly issued coins, and the forger keeps the whole reward. */
 export function splitWithHolders(
   { totalFee, reward: text }: Pick<Earnings, 'totalFee' | 'reward'>,
   pool: bigint,

@@ -1,6 +1,6 @@
-/** Chain time after a round's end, cut into windows of as many slots as a round has blocks. */
+/** Divides the time after a round's end into windows. A window has as many slots as a round has blocks. */
 export interface SlotGrid {
-  /** When the last block of the round before was made, in seconds of chain time. */
+  /** The time of the previous round's last block, in seconds of chain time. */
   readonly reference: number;
   readonly blockPerRound: number;
   readonly forgeInterval: number;
@@ -21,14 +21,16 @@ export function seedOf(bytes: Uint8Array): number {
   return bytes.reduce((sum, byte) => sum + byte, 0);
 }
 
-/** By this number an address finds its place in the window. All chains but the older Dunmore keep the last byte. */
+/**
+ * Forgers of a window take turns in the order of these numbers. Only older Dunmore blocks don't reduce them to a byte.
+ */
 export function addressKey(address: string, seed: number, isReduced: boolean): number {
   let sum = 0;
   for (let i = 1; i < address.length; i++) sum += address.charCodeAt(i);
   return isReduced ? (sum * seed) % 256 : sum * seed;
 }
 
-/** Those who forge the next slots of a window, in turn. Who comes too late among the candidates gets none. */
+/** Returns the forgers of a window's next slots, in their order. If slots are too few, the last candidates get none. */
 export function assignSlots(
   candidates: readonly string[],
   slotsLeft: number,

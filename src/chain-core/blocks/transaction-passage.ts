@@ -20,19 +20,19 @@ export interface Passage {
   readonly block: BlockModel;
   readonly emitter?: BlockEmitter;
   readonly transactionGetter?: TransactionGetterHelper;
-  /** Under this name others find the statistics while they grow. */
+  /** The name under which other code finds the statistics while they grow. */
   readonly taskname: string;
-  /** Before the transaction is applied. */
+  /** Called before the transaction is applied. */
   prepare(record: TransactionInBlock): void;
-  /** Once it is applied; gives the bytes of the record. */
+  /** Called after the transaction is applied. Returns the record's bytes. */
   finish(record: TransactionInBlock, payload: Payload): Promise<Uint8Array>;
-  /** Where the next transaction would stand, when there is none. */
+  /** The next transaction's index, for a block without transactions. */
   nextPlace(): number;
-  /** True to leave the transaction out and to go on. */
+  /** Returns true to leave the transaction out and go on. */
   skip?(error: unknown, record: TransactionInBlock): Promise<boolean>;
 }
 
-/** The one way of transactions through a block, whether it is being made or replayed. */
+/** Checks and applies a block's transactions, in the same way for a new block and for a replay. */
 @Injectable('transactionPassage', {
   dependencies: [
     'config',
@@ -79,7 +79,7 @@ export class TransactionPassage {
       return {
         ...payload.digest(),
         startTindex: startTindex ?? passage.nextPlace(),
-        // On the home chain, those that took effect inside others count, too.
+        // On the home chain, transactions inside others count, too.
         numberOfTransactions: statisticInfo.numberOfTransactions ?? payload.records.length,
         statisticInfo,
         records: payload.records,
@@ -90,8 +90,8 @@ export class TransactionPassage {
   }
 
   /**
-   * Takes one transaction through. Nothing of it is in payload and statistics before all has gone well: the caller
-   * counts its events then.
+   * Checks and applies one transaction. It counts in payload and statistics only after everything has succeeded: the
+   * caller then adds the returned events.
    */
   private async pass(
     record: TransactionInBlock,
@@ -127,8 +127,8 @@ export class TransactionPassage {
   }
 
   /**
-   * All that a transaction must pass for a block of that height, after those before it, but for the work that it may owe
-   * there. Nodes ask the same before they let one wait: others are judged by what it would change.
+   * Runs all checks of a transaction for a block of this height, except the proof of work. Nodes also run them before
+   * they queue a transaction, because later ones are judged with its changes.
    */
   async admit(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
     const { type } = transaction;
@@ -138,8 +138,8 @@ export class TransactionPassage {
   }
 
   /**
-   * Senders owe a proof of work for all but their first transaction in a block. So a transaction without it may pass in
-   * a later block.
+   * Senders owe a proof of work for all but their first transaction in a block. So a transaction without one may pass
+   * in a later block.
    */
   async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;
@@ -149,7 +149,7 @@ export class TransactionPassage {
     await verifier.checkTransactionPowOfWork(transaction, height, sender?.equityInfo?.equity ?? 0);
   }
 
-  /** Some hosts only warn of types that they would not take. */
+  /** Refuses types that the host doesn't allow. Some hosts only want a warning. */
   private checkIsAllowed(type: string): void {
     if (this.commonBlockVerify.canInsertTransaction(type)) return;
     const { transactionHelper } = this.transactionCore;
@@ -161,7 +161,7 @@ export class TransactionPassage {
   }
 }
 
-/** One listener hears what a transaction has done, once it has passed. */
+/** Passes a transaction's events on to the statistics, which have one listener for each event. */
 class PassedEvents {
   private readonly listeners = new Map<string, ChainListener<unknown>>();
 

@@ -10,7 +10,7 @@ import { compareField, ensureSame } from './chain-comparer';
 import { Payload } from './payload';
 import { mismatch } from './wordings';
 
-/** The whole check of a block that came from elsewhere, as far as it goes without the chain. */
+/** Runs all checks of a peer's block that need no state of the chain. */
 @Injectable('verifyBlockCore', { dependencies: ['config', BaseHelper, TransactionCore, CommonBlockVerify] })
 export class VerifyBlockCore {
   constructor(
@@ -55,7 +55,7 @@ export class VerifyBlockCore {
     this.commonBlockVerify.verifyBlockBlobSize(block);
   }
 
-  /** Of a first block, which no replay checks: its transactions are signed, and are those that it speaks of. */
+  /** Checks signatures and payload of a genesis block's transactions: no replay does that for a genesis block. */
   async verifyBlockTransactions(block: BlockModel): Promise<void> {
     const payload = new Payload();
     for (const [i, { transaction }] of block.transactions.entries()) {

@@ -1,6 +1,6 @@
 import type { Generation } from '#chain-core/model/generation';
 
-/** What a refusal names: two values that should be one, and where each stands. */
+/** Two values that should be equal, and where each comes from, for a refusal's text. */
 export interface Mismatch {
   readonly to_compare_prop: string;
   readonly be_compare_prop: string;
@@ -8,10 +8,10 @@ export interface Mismatch {
   readonly be_target: string;
 }
 
-/** Peers and hosts tell refusals apart by their texts, and these depend on who compares the block with the chain. */
+/** Texts of refusals, by which peers and hosts tell them apart. Replay and logic verifier have different ones. */
 export interface Wording {
   previous(given: string, stored: string, height: number): Mismatch;
-  /** Stands around the values in the text about a wrong forger. */
+  /** Surrounds the values in the text about a wrong forger. */
   readonly blank: '' | ' ';
   roundHash(given: string, computed: string): Mismatch;
   nextRoundLength(given: number, computed: number): readonly [to: string, be: string];

@@ -19,12 +19,12 @@ it.each<[string, (now: number) => AborterOptions<number>, number | undefined]>([
   ['a time-out for the peer', () => ({ timeout: (context) => context }), 70],
   ['an earlier deadline', (now) => ({ timeout: 500, deadlineTime: now + 200 }), 200],
   ['a later deadline', (now) => ({ timeout: 500, deadlineTime: now + 900 }), 500],
-  ['a deadline alone', (now) => ({ timeout: 0, deadlineTime: now + 300 }), 300],
-  ['no time at all', () => ({ timeout: 0 }), 1],
-  ['a deadline that is over', (now) => ({ deadlineTime: now - 5 }), 1],
-  ['nothing', () => ({ timeoutException: new Error() }), undefined],
-  ['what does not count', () => ({ disabledAborterOptions: true, timeout: 5 }), undefined],
-])('work with %s ends in time', async (_, options, expected) => {
+  ['only a deadline', (now) => ({ timeout: 0, deadlineTime: now + 300 }), 300],
+  ['a time-out of 0', () => ({ timeout: 0 }), 1],
+  ['a past deadline', (now) => ({ deadlineTime: now - 5 }), 1],
+  ['no end', () => ({ timeoutException: new Error() }), undefined],
+  ['disabled options', () => ({ disabledAborterOptions: true, timeout: 5 }), undefined],
+])('ends work with %s at the right time', async (_, options, expected) => {
   const start = Date.now();
   const out = helper.parserAborterOptions(options(helper['timeHelper'].now()), 70);
   let taken: number | undefined;
@@ -35,7 +35,7 @@ it.each<[string, (now: number) => AborterOptions<number>, number | undefined]>([
   );
 });
 
-it('the first that ends the work gives the reason, and an answer is in time before it', async () => {
+it('fails with the first reason to end, unless the result comes before', async () => {
   const [aborted, rejected] = [new PromiseOut<never>(), new PromiseOut<never>()];
   const timeoutException = (context: string) => new Error(`too late for ${context}`);
   const options = {
@@ -55,7 +55,7 @@ it('the first that ends the work gives the reason, and an answer is in time befo
   await expect(helper.wrapAborterOptions(new Promise(() => {}), options, 'a')).rejects.toThrow('No more');
 });
 
-it('a timer that is set anew rings once', async () => {
+it('runs the callback once if the timer is reset', async () => {
   const out = new SleepPromiseOut();
   const ring = vi.fn();
   out.setTimeout(100, ring);
@@ -71,7 +71,7 @@ it.each([
   [0, 32_000],
   [2500, 32_500],
   [NaN, 32_000],
-])('a peer with a delay of %d ms has %d ms', (delay, time) => {
+])('a peer with a delay of %d ms has a time-out of %d ms', (delay, time) => {
   expect(helper.getChainChannelTimeout({ delay })).toBe(time);
   expect(helper.getChainChannelTimeout({ delay }, 0)).toBe(time - 30_000);
 });

@@ -4,7 +4,7 @@ import { PromiseOut, cancelSleep, hookThen, sleep, unhookThen } from '#toolkit/d
 
 const { TimeOutException } = moduleExceptions('CHANNEL', 'RequestAborter');
 
-/** A deferred result with one timer, which can be set anew. */
+/** A deferred result with one timer, which can be reset. */
 export class SleepPromiseOut<T = void> extends PromiseOut<T> {
   sleepTime = 0;
   private startTime = Date.now();
@@ -34,9 +34,9 @@ export class SleepPromiseOut<T = void> extends PromiseOut<T> {
   }
 }
 
-/** The ways in which a request, or a task spread over several peers, is cut short. The first of them wins. */
+/** What can end a request or a group's task early. The first one wins. */
 export interface AborterOptions<Context = never> {
-  /** Ignores all others. */
+  /** Ignores all other options. */
   readonly disabledAborterOptions?: boolean;
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
   /** In milliseconds from now. */
@@ -47,7 +47,6 @@ export interface AborterOptions<Context = never> {
   readonly rejected?: PromiseLike<unknown>;
 }
 
-/** What is known of the peer that is asked. */
 export interface PeerDelay {
   /** The mean time to the peer and back, in milliseconds. */
   readonly delay: number;
@@ -56,7 +55,7 @@ export interface PeerDelay {
 export class RequestAborter {
   constructor(protected readonly timeHelper: TimeHelper) {}
 
-  /** Fails as soon as the work is to end. Nothing, when the options set no end. */
+  /** Returns a result that fails when the work must end. Undefined if the options set no end. */
   parserAborterOptions<Context>(
     options: AborterOptions<Context>,
     context: Context,
@@ -82,7 +81,7 @@ export class RequestAborter {
     return out;
   }
 
-  /** A long-lived result must not hold on to everything that it could once have ended. */
+  /** Unhooks finished work: a long-lived `result` must not keep all of it in memory. */
   _bindRejectedToPromiseOut(result: PromiseLike<unknown>, out: PromiseOut): void {
     hookThen(result, undefined, out.reject);
     out.onFinished(() => unhookThen(result, undefined, out.reject));
@@ -99,7 +98,7 @@ export class RequestAborter {
     return out.promise;
   }
 
-  /** The given result ends with the one that is returned, and the other way round. */
+  /** Returns a result that settles together with the given one, whichever is first. */
   wrapOutAborterOptions<T, Context>(
     given: PromiseOut<T>,
     options: AborterOptions<Context> | undefined,
@@ -112,7 +111,7 @@ export class RequestAborter {
     return out;
   }
 
-  /** How long a peer may take for one request, whatever it is. */
+  /** Milliseconds that a peer may take for a request of any kind. */
   getChainChannelTimeout(channel: PeerDelay, extraTime = 30_000): number {
     const delay = Number.isFinite(channel.delay) ? channel.delay : 1000;
     return Math.max(delay, 2000) + extraTime;

@@ -9,7 +9,7 @@ import { reportedFailure } from './reported-failure';
 
 const { AbortException, NoFoundException } = moduleExceptions('CHANNEL', 'AskAround');
 
-/** What the user of a group can watch while it works. */
+/** A message about the progress, for the user of a group. */
 export interface Progress {
   readonly type: 'success' | 'info' | 'warn';
   readonly value: string;
@@ -19,23 +19,23 @@ export interface Question<Answer, Result> {
   readonly helpers: TaskHelpers;
   readonly filter?: ChannelFilter;
   readonly ask: (channel: ChainChannel) => Promise<Answer>;
-  /** Gives nothing when the answer is not what was hoped for, so that the next peer is asked. */
+  /** Returns undefined if the answer lacks the result: then the next peer is asked. */
   readonly take: (answer: Answer, channel: ChainChannel) => Result | undefined;
-  /** How many peers may fail. One that lacks what is asked for has not failed, unless it is asked again. */
+  /** After how many failures to give up. A peer that lacks the result counts as a failure only the second time. */
   readonly patience: number;
-  /** Says that nobody wants to know any more. */
+  /** True if nobody needs the result any more. */
   readonly isOver?: () => boolean;
   readonly tell?: (progress: Progress) => void;
   readonly onFailure?: (failure: unknown, count: number) => void;
 }
 
-/** What all answers tell. */
+/** The fields that all answers have. */
 export interface Outcome {
   readonly status: number;
   readonly error?: ExceptionModel;
 }
 
-/** Asks one peer after the other until an answer is good. Who has failed comes last for a while. */
+/** Asks one peer after another until an answer has the result. Peers that have failed are asked last for a while. */
 export async function askAround<Answer extends Outcome, Result>(
   question: Question<Answer, Result>,
 ): Promise<Result> {

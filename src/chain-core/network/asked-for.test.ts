@@ -13,7 +13,7 @@ const { type, signature } = transaction;
 const record = new TransactionInBlock({ height: 5, tIndex: 70, transaction });
 const other = 'cHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
 
-function isTaken(name: CommandName, argument: object, answer: object): boolean {
+function isAccepted(name: CommandName, argument: object, answer: object): boolean {
   const compare = isAskedFor[name] as (
     argument: ArgumentOf<CommandName>,
     answer: AnswerOf<CommandName>,
@@ -38,13 +38,13 @@ it.each<[object, boolean]>([
   [{ range: 'x' }, false],
   [{ trusteeId: other }, false],
   [{ purchaseDAppid: 'x' }, false],
-])('an answer to the query %j: %s', (query, isFitting) => {
-  expect(isTaken('QUERY_TRANSACTION', { query, sort: {} }, { transactions: [record] })).toBe(isFitting);
+])('accepts an answer to the query %j: %s', (query, isFitting) => {
+  expect(isAccepted('QUERY_TRANSACTION', { query, sort: {} }, { transactions: [record] })).toBe(isFitting);
 });
 
-it('no more than was asked for', () => {
+it('refuses more transactions than the limit', () => {
   const transactions = [record, record];
-  expect(isTaken('QUERY_TRANSACTION', { query: { limit: 1 }, sort: {} }, { transactions })).toBe(false);
+  expect(isAccepted('QUERY_TRANSACTION', { query: { limit: 1 }, sort: {} }, { transactions })).toBe(false);
 });
 
 it.each<[object, number, boolean]>([
@@ -53,12 +53,12 @@ it.each<[object, number, boolean]>([
   [{ height: 5, tIndex: 70, length: 2 }, 2, false],
   [{ height: 5, tIndex: 71, length: 9 }, 1, false],
   [{ height: 4, tIndex: 70, length: 1 }, 1, false],
-])('a download of %j that comes %i times: %s', (run, times, isFitting) => {
+])('accepts a download of %j with %i records: %s', (run, times, isFitting) => {
   const transactions = Array.from({ length: times }, () => record);
-  expect(isTaken('DOWNLOAD_TRANSACTION', { tIndexes: [run] }, { transactions })).toBe(isFitting);
+  expect(isAccepted('DOWNLOAD_TRANSACTION', { tIndexes: [run] }, { transactions })).toBe(isFitting);
 });
 
-it('a block by its height, its signature, or both', () => {
+it('compares a block by its height, its signature, or both', () => {
   const block = sampleBlock(7);
   const isBlock = (query: object) =>
     isAskedFor.QUERY_BLOCK!({ query } as never, { someBlock: { block } } as never);

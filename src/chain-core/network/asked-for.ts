@@ -5,7 +5,7 @@ import type { AnswerOf, ArgumentOf, CommandName } from './commands';
 type Comparison<Name extends CommandName> = (argument: ArgumentOf<Name>, answer: AnswerOf<Name>) => boolean;
 type TransactionQuery = ArgumentOf<'QUERY_TRANSACTION'>['query'];
 
-/** Whether a successful answer gives what was asked for, and nothing else. A peer can send whatever it likes. */
+/** Whether a successful answer has only what was asked for: peers can send whatever they like. */
 export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } = {
   QUERY_BLOCK({ query: { height, signature } }, { someBlock }) {
     if (!someBlock) return true;
@@ -37,7 +37,7 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
   },
 };
 
-/** How many transactions an answer can hold. Nobody checks the signatures of more, which would take minutes. */
+/** How many transactions an answer may have. Checking all signatures of a longer one could take minutes. */
 export const mostTransactions: { readonly [Name in CommandName]?: (argument: ArgumentOf<Name>) => number } = {
   QUERY_TRANSACTION: ({ query }) => query.limit || Infinity,
   DOWNLOAD_TRANSACTION: ({ tIndexes }) => tIndexes.reduce((sum, { length }) => sum + length, 0),
@@ -50,7 +50,7 @@ export interface Place {
   readonly tIndex: number;
 }
 
-/** Where a transaction stands, as its record says. */
+/** The place of a transaction in the chain, as its record says. */
 export function placeOf(record: TransactionInBlock): Place {
   return { height: record.height, tIndex: tIndexOf(record) };
 }
@@ -67,7 +67,7 @@ function isAtHeight(height: number, { minHeight, maxHeight }: TransactionQuery):
   return height >= (minHeight ?? 0) && height <= (maxHeight ?? Infinity);
 }
 
-/** The conditions that a record shows by itself. It also counts for the transactions that take effect with it. */
+/** Checks the conditions that the record alone can show. Transactions inside it may match, too. */
 export function matchesQuery(record: TransactionInBlock, query: TransactionQuery): boolean {
   const { height, transaction, numberOfSenderTransactions } = record;
   const { numberOfSenderTransactions: number } = query;
@@ -83,7 +83,7 @@ function withCarried(transaction: Transaction): Transaction[] {
   return [transaction, ...transaction.carried.flatMap(withCarried)];
 }
 
-/** What some types of transactions can be searched by. */
+/** Fields by which some types of transactions can be searched. */
 interface Conditioned {
   readonly trustees?: readonly string[];
   readonly trustAsset?: { readonly trustees: readonly string[] };

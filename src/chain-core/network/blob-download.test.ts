@@ -9,7 +9,7 @@ import { samplePeers } from './testing/sample-peers';
 const MIB = 1024 * 1024;
 const hash = 'ab'.repeat(32);
 
-/** A peer with a blob, and a node that fetches it. */
+/** A peer with a blob, and a node that downloads it. */
 function peersWith(answer: (start: number, end: number, attempt: number) => Uint8Array) {
   const ranges: [start: number, end: number][] = [];
   const close = vi.fn(() => true);
@@ -51,14 +51,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('cuts an endless content type, which no message to other peers could hold', async () => {
+it("shortens a content type that wouldn't fit into a message to other peers", async () => {
   const { asked, download, requestStorage } = peersWith((start, end) => new Uint8Array(end - start));
   asked.on('onOpenBlob', () => ({ descriptor: 7, contentType: 'x'.repeat(1000) }));
   await download(5);
   expect(requestStorage.mock.lastCall![3]).toBe('x'.repeat(255));
 });
 
-it('fetches a blob in pieces, and again what failed', async () => {
+it('downloads a blob in chunks, and repeats those that fail', async () => {
   const peers = peersWith((start, end, attempt) => {
     if (start === MIB && attempt < 2) throw new Error('Not now');
     return new Uint8Array(end - start);
@@ -78,14 +78,14 @@ it.each([
   ],
   ['fails again and again', () => Promise.reject(new Error('No')) as never, 'No'],
   ['sends more than was asked for', () => new Uint8Array(2 * MIB), 'not match'],
-])('gives up a blob when the peer %s', async (_, answer, failure) => {
+])("doesn't store a blob if the peer %s", async (_, answer, failure) => {
   const peers = peersWith(answer);
   await expect(peers.download(4 * MIB)).rejects.toThrow(failure);
   expect(peers.saveAsBlob).not.toHaveBeenCalled();
   expect(peers.close).toHaveBeenCalledWith(7);
 });
 
-it('fails with a code when the peer is too busy to open it', async () => {
+it('fails with an error code if the peer is too busy to open a blob', async () => {
   const peers = peersWith(() => new Uint8Array(0));
   peers.asked.on('onOpenBlob', () => undefined);
   const failed = expect(peers.download(5)).rejects.toMatchObject({ CODE: '001-23002' });
@@ -93,7 +93,7 @@ it('fails with a code when the peer is too busy to open it', async () => {
   await failed;
 });
 
-it('keeps what one peer has opened from all others, and closes it with the connection', async () => {
+it('lets only the peer that opened a blob read it, and closes it with the connection', async () => {
   const peers = peersWith((start, end) => new Uint8Array(end - start));
   await peers.asking.openBlob({ algorithm: 'SHA256', hash });
   const { modules } = peers.asked as unknown as { modules: { parent: never } };
@@ -116,7 +116,7 @@ it('keeps what one peer has opened from all others, and closes it with the conne
 });
 
 it.each(['general', 'dunmore'] as const)(
-  'closes a blob whose reader left while it was opened: %s',
+  'closes a blob whose reader left while it was being opened: %s',
   async (generation) => {
     const opening = new PromiseOut<{ descriptor: number; contentType: string }>();
     const close = vi.fn(() => true);

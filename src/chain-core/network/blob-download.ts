@@ -9,7 +9,7 @@ import { ChannelResponseStatus } from './messages';
 import { reportedFailure } from './reported-failure';
 
 const CHUNK_SIZE = 1024 * 1024;
-/** Whoever fetches the blob from this node gets its content type in the same message as all else that is said of it. */
+/** A longer one might not fit into the message with which this node serves the blob to others. */
 const LONGEST_CONTENT_TYPE = 255;
 const PARALLEL_CHUNKS = 3;
 const ATTEMPTS = 3;
@@ -27,7 +27,7 @@ export interface BlobSource {
   closeBlob(blob: { readonly descriptor: number }): Promise<unknown>;
 }
 
-/** Fetches a blob chunk by chunk, unless it is there already. */
+/** Downloads a blob in chunks, unless the store already has it. */
 export async function downloadBlob(
   blob: BlobDownload,
   source: BlobSource,

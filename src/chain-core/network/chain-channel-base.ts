@@ -13,11 +13,11 @@ import type { RequestLimitInfo, RequestLimitStrategy } from './request-limits';
 
 const { NoFoundException } = moduleExceptions('CHANNEL', 'ChainChannelBase');
 
-/** What the host is asked, and told, while it serves a peer. */
+/** Events for the host while it serves a peer. */
 export interface ChannelEvents extends ServingEvents {
-  /** Answers with a `ResponseLimitConfig`, or with nothing. */
+  /** Handlers return a `ResponseLimitConfig` or undefined. */
   onGetResponseLimitConfig: { readonly cmd: ChannelCommand; readonly requestLimitInfo?: RequestLimitInfo };
-  /** Answers with another strategy, or with nothing. */
+  /** Handlers return an object with another `requestLimitStrategy`, or undefined. */
   onBreakRequestLimit: {
     readonly cmd: ChannelCommand;
     readonly requestLimitStrategy: RequestLimitStrategy;
@@ -28,7 +28,7 @@ export interface ChannelEvents extends ServingEvents {
     readonly query: Uint8Array;
     readonly res: unknown;
   };
-  /** A peer sent what it should not have, or the host failed to answer. */
+  /** A peer sent an invalid message, or the host failed to answer. */
   handleMessageError: { readonly handleName: string; readonly error: unknown };
 }
 
@@ -45,7 +45,7 @@ export interface KnownEnd {
 
 export type PeerBlockGetter = BlockGetterHelper & { maxHeight: number; lastBlock: BlockModel };
 
-/** One peer, or several that stand for each other. */
+/** One peer, or a group of peers that is used like one. */
 export abstract class ChainChannelBase extends WildcardQueneEventEmitter<ChannelEvents> {
   @Inject('config') readonly config!: ChainConfig;
   @Inject(TimeHelper) readonly timeHelper!: TimeHelper;
@@ -55,7 +55,7 @@ export abstract class ChainChannelBase extends WildcardQueneEventEmitter<Channel
 
   abstract findBlock(query: BlockQuery): Promise<BlockModel | undefined>;
 
-  /** Reads the peer's chain as the host's own is read. The same getter at each call. */
+  /** Returns a getter that reads the peer's chain like the host's own. It is the same one at each call. */
   toBlockGetterHelper({ maxHeight, lastBlock }: KnownEnd = {}): PeerBlockGetter {
     const getter = (this.blockGetter ??= this.makeBlockGetter());
     if (this.baseHelper.isPositiveFloatNotContainZero(maxHeight)) getter.maxHeight = maxHeight!;

@@ -37,7 +37,7 @@ afterEach(() => {
 });
 
 describe('the members of a group', () => {
-  it('come, go with their connection, and tell of the highest block', async () => {
+  it('join, leave with their connection, and report the highest block', async () => {
     const [a, b, c] = [peer('a', 90), peer('b', 120), peer('c', 100)];
     const group = groupOf(a);
     const heights = vi.fn();
@@ -45,7 +45,7 @@ describe('the members of a group', () => {
     expect(group.addChainChannels(new Set([a.channel, b.channel, c.channel]))).toEqual({ ADD: 2, FAIL: 1 });
     b.channel.close('gone');
     expect([group.size, group.maybeHeight]).toEqual([2, 100]);
-    // Also of a member that was there from the beginning, and whoever listens and fails.
+    // The height also changes with the first member's blocks, and although a listener fails.
     group.on('onNewBlock', () => {
       throw new Error('No');
     });
@@ -61,7 +61,7 @@ describe('the members of a group', () => {
     expect(group.getApiMaybeQueueTime(ChannelCommand.QUERY_BLOCK_RETURN)).toBe(Infinity);
   });
 
-  it('share the work', async () => {
+  it('share the requests of a task', async () => {
     const [a, b] = [peer('a'), peer('b')];
     const group = groupOf(a, b);
     const task = group.$startParallelTask('work', { abortWhenNoChainChannel: true });
@@ -76,7 +76,7 @@ describe('the members of a group', () => {
     const waiting = request().catch((error: Error) => error.message);
     expect(granted).toEqual(['a', 'b']);
     expect(group.workCounts.get(a.channel)).toBe(1);
-    // Two are busy and one waits: after three seconds, one of them gets more to do.
+    // Two peers are busy and one request waits: after three seconds, one peer gets a second request.
     vi.spyOn(Math, 'random').mockReturnValue(0.6);
     await vi.advanceTimersByTimeAsync(2999);
     expect(granted).toHaveLength(2);
@@ -91,7 +91,7 @@ describe('the members of a group', () => {
   });
 });
 
-it('a peer that is shared by force has worked once for each request', async () => {
+it('counts a busy peer once, even if two requests share it', async () => {
   const one = peer('a');
   const group = groupOf(one);
   const task = group.$startParallelTask('work');
@@ -110,7 +110,7 @@ it('a peer that is shared by force has worked once for each request', async () =
 });
 
 describe('a block', () => {
-  it('comes from the first who has it, after those who fail, lie or know of none', async () => {
+  it('comes from the first peer that has it, after others that fail, lie or lack it', async () => {
     const peers = [peer('a', 9), peer('b', 9), peer('c', 8), peer('d', 9), peer('low', 3)];
     const block = sampleBlock(7);
     const answers = [
@@ -128,7 +128,7 @@ describe('a block', () => {
     expect(await groupOf(...peers).queryBlock({ height: 10 })).toBeUndefined();
   });
 
-  it('comes from the last one, when all others are behind and say that they lack it', async () => {
+  it('comes from the last peer if all others are behind and lack it', async () => {
     const peers = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => peer(name, 8));
     const last = peer('last', 9);
     const block = sampleBlock(7);
@@ -138,7 +138,7 @@ describe('a block', () => {
     expect(found?.signature).toBe(block.signature);
   });
 
-  it('is given up when one who has the whole chain lacks it, or the time is over', async () => {
+  it('is undefined if a peer with the whole chain lacks it, or after the time-out', async () => {
     const peers = [peer('a', 9), peer('b', 9)];
     const ask = vi.fn(() => ({ block: null }));
     for (const { node } of peers) node.on('onQueryBlock', ask);
@@ -161,7 +161,7 @@ const records = transactions.map(
 );
 const placeOf = ({ tIndex }: { tIndex: number }) => tIndex;
 
-/** A peer that has all of them. */
+/** A peer that has all `records`. */
 function archive(address: string, changes: Partial<ChainChannel> = {}) {
   const one = peer(address, 9);
   Object.assign(one.channel, changes);
@@ -180,7 +180,7 @@ function archive(address: string, changes: Partial<ChainChannel> = {}) {
 }
 
 describe('a list of transactions', () => {
-  it('comes page by page, as far as it is read', async () => {
+  it('is fetched page by page, only as far as it is read', async () => {
     const one = archive('a');
     const group = groupOf(one);
     for await (const first of group.queryTransactions({ minHeight: 1 })) {
@@ -200,7 +200,7 @@ describe('a list of transactions', () => {
     expect(one.asked).toEqual(['10+100', '110+30']);
   });
 
-  it('of places has pages of its own size', async () => {
+  it("of places is fetched in pages of the peer's limit", async () => {
     const one = archive('a', { canIndexTransactions: true, limitIndexTransactions: 30 });
     const limits: number[] = [];
     one.node.on('onIndexTransaction', ({ query: { limit } }) => {
@@ -211,7 +211,7 @@ describe('a list of transactions', () => {
     expect(limits).toEqual([30]);
   });
 
-  it('has no gaps where peers give less, fail or lie', async () => {
+  it('has no gaps if peers return less, fail or lie', async () => {
     const peers = [
       archive('a', { limitQueryTransactions: 30 }),
       archive('b'),
@@ -220,7 +220,7 @@ describe('a list of transactions', () => {
     ];
     peers[2].node.on('onQueryTransaction', () => ({}));
     vi.spyOn(peers[2].channel, 'queryTransactions').mockRejectedValue(
-      new Error('Another one than asked for'),
+      new Error('Not the one that was asked for'),
     );
     const list = groupOf(...peers).queryTransactionsVerbose({ minHeight: 1 }, {}, { queryUnitLength: 50 });
     const whole = list.then((items) => items);
@@ -231,7 +231,7 @@ describe('a list of transactions', () => {
     expect(items).toContainEqual({ type: 'info', value: '已重试0次' });
   });
 
-  it('fails when a page cannot be had, and when there is nobody', async () => {
+  it("fails if a page can't be fetched, or if there are no peers", async () => {
     const one = archive('a');
     one.node.on('onQueryTransaction', () => undefined);
     vi.spyOn(one.channel, 'queryTransactions').mockRejectedValue(new Error('Never'));
@@ -242,7 +242,7 @@ describe('a list of transactions', () => {
     await expect(empty).rejects.toThrow('free chainChannel size is zero');
   });
 
-  it('is downloaded by its places, each once and in the order asked for', async () => {
+  it('is downloaded by places, each once and in the requested order', async () => {
     const one = archive('a');
     const ranges = [
       { height: 7, tIndex: 201, length: 2 },
@@ -260,8 +260,8 @@ describe('a list of transactions', () => {
   });
 });
 
-describe('news', () => {
-  it('reach all peers, and one that fails is told of', async () => {
+describe('a broadcast', () => {
+  it('reaches all peers, and reports those that fail', async () => {
     const peers = [peer('a'), peer('b'), peer('c', 1, () => undefined)];
     for (const { node } of peers) node.on('onNewTransaction', () => ({ minFee: '1' }));
     const emitter: BroadcastEmitter = new QueneEventEmitter();
@@ -287,7 +287,7 @@ describe('news', () => {
   });
 });
 
-it('cuts numbers into runs', () => {
+it('divides numbers and places into consecutive ranges', () => {
   const set = new SerialRangeSet([3, 4, 5, 8]);
   expect([1, 2, 3, 4].map(() => set.getSerialRangeSet(2))).toEqual([
     { start: 3, length: 2 },

@@ -15,7 +15,7 @@ import type { ChannelFilter } from './parallel-task';
 
 const { log, AbortException, TimeOutException } = moduleExceptions('CHANNEL', 'ChainChannelGroup');
 
-/** Several peers that answer together. */
+/** Several peers that can be used like one. */
 @Injectable('chainChannelGroup', { dependencies: ['channels', 'groupName', 'groupOptions'] })
 export class ChainChannelGroup extends GroupLists {
   static create(
@@ -29,7 +29,7 @@ export class ChainChannelGroup extends GroupLists {
     return Resolve(ChainChannelGroup, own);
   }
 
-  /** The first peer that has the block gives it. Nothing, when nobody has it or the time is over. */
+  /** Returns the block from the first peer that has it. Undefined if none has it in time. */
   async queryBlock(query: BlockQuery, options: RunOptions = {}): Promise<BlockModel | undefined> {
     const { height } = query;
     const filter: ChannelFilter = ({ maybeHeight }) => height === undefined || maybeHeight >= height;
@@ -58,7 +58,7 @@ export class ChainChannelGroup extends GroupLists {
         ask: (channel) => channel.queryBlock(query, requestOptions),
         take: ({ someBlock }, { maybeHeight }): { block?: BlockModel } | undefined => {
           if (someBlock) return { block: someBlock.block };
-          // Who has the whole chain knows that there is no such block.
+          // If a peer with the whole chain lacks the block, it doesn't exist.
           return maybeHeight >= this.maybeHeight ? {} : undefined;
         },
         patience: Math.min(Math.max(this.size, 2), 5),

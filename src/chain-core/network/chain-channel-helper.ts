@@ -17,7 +17,7 @@ import { channelMessages, type ChannelMessage, type MessageName } from './messag
 
 const { ArgumentFormatException } = moduleExceptions('CHANNEL', 'ChainChannelHelper');
 
-/** These give their message in the same step; the others may wait for a check. */
+/** Messages that are read synchronously. For all others, the method returns a promise. */
 const atOnce = [
   'NewTransactionReturn',
   'QueryBlockArg',
@@ -28,7 +28,7 @@ const atOnce = [
 ] as const satisfies MessageName[];
 type AtOnce = (typeof atOnce)[number];
 
-/** What a failure of these names as its place. */
+/** The function that errors of these messages name. */
 const places: Partial<Record<MessageName, string>> = {
   QueryTindexArg: 'boxQueryTindexArg',
   QueryTindexReturn: 'boxQueryTindexesReturn',
@@ -36,7 +36,7 @@ const places: Partial<Record<MessageName, string>> = {
   GetTransactionInBlockReturn: 'boxGetTransactionInBlockReturn',
 };
 
-/** These pass on what the chain core itself finds wrong while it reads them. */
+/** Messages for which the reader's own exceptions are passed on. For others, they become `INVALID_PARAMS`. */
 const passingOn: readonly MessageName[] = [
   'DownloadTransactionArg',
   'NewTransactionArg',
@@ -47,16 +47,16 @@ const passingOn: readonly MessageName[] = [
 
 export type Box<Name extends MessageName> = (
   bytes: Uint8Array,
-  /** How many transactions were asked for. */
+  /** The number of transactions that were asked for. */
   most?: number,
 ) => Name extends AtOnce ? ChannelMessage<Name> : Promise<ChannelMessage<Name>>;
 
-/** One for each message: `boxQueryBlockArg` reads a request for a block, and checks it. */
+/** One method for each message: `boxQueryBlockArg` reads and checks a request for a block. */
 type Boxes = { readonly [Name in MessageName as `box${Name}`]: Box<Name> };
 
 const AborterWithBoxes = RequestAborter as new (timeHelper: TimeHelper) => RequestAborter & Boxes;
 
-/** Reads what peers send. All channels of a chain core share it. */
+/** Reads and checks the messages of peers. All channels of a chain core share it. */
 @Injectable('chainChannelHelper', {
   dependencies: ['config', BaseHelper, TransactionHelper, BlockHelper, TimeHelper, AccountBaseHelper],
 })
@@ -115,7 +115,7 @@ export class ChainChannelHelper extends AborterWithBoxes implements Checkers {
   }
 }
 
-/** A peer that sends megabytes of nonsense gets no answer of that size. */
+/** Shortens bytes for an error text, so that the answer to megabytes of nonsense stays small. */
 function beginningOf(bytes: Uint8Array): string {
   const text = encodeBinaryToHex(bytes.slice(0, 32));
   return bytes.length > 32 ? `${text}… (${bytes.length} bytes)` : text;

@@ -22,7 +22,7 @@ afterEach(() => {
 });
 
 describe('a request', () => {
-  it('is answered by the peer, with the block and without its transactions', async () => {
+  it("returns the peer's block, without its transactions", async () => {
     const peers = samplePeers();
     const block = sampleBlock(7);
     peers[1].on('onQueryBlock', ({ query }) => ({ block: query.height === 7 ? block : null }));
@@ -30,13 +30,13 @@ describe('a request', () => {
     expect(await peers[0].findBlock({ height: 8 })).toBeUndefined();
   });
 
-  it('fails when the answer is another than what was asked for', async () => {
+  it('fails if the peer sends another block', async () => {
     const peers = samplePeers();
     peers[1].on('onQueryBlock', () => ({ block: sampleBlock(6) }));
     await expect(peers[0].findBlock({ height: 7 })).rejects.toThrow('not match');
   });
 
-  it('fails when somebody has changed the block', async () => {
+  it('fails if the block was changed after signing', async () => {
     const peers = samplePeers();
     const forged = sampleBlock(7);
     forged.timestamp++;
@@ -48,13 +48,13 @@ describe('a request', () => {
     ['totalFee', { transactionInfo: { statisticInfo: { totalFee: '9'.repeat(1001) } } }],
     ['blockParticipation', { blockParticipation: '9'.repeat(1001) }],
     ['previousBlockSignature', { previousBlockSignature: '0a'.repeat(65) }],
-  ])('fails when the %s of the block is endless', async (field, changes) => {
+  ])('fails if the %s of the block is too long', async (field, changes) => {
     const peers = samplePeers();
     peers[1].on('onQueryBlock', () => ({ block: sampleBlock(7, changes) }));
     await expect(peers[0].findBlock({ height: 7 })).rejects.toThrow(`Invalid params field: ${field}`);
   });
 
-  it('takes no answer from another peer, to another question or to one that is over', async () => {
+  it('accepts no answer from another peer, of another kind, or after the time-out', async () => {
     const peers = samplePeers('general', { carry: () => undefined });
     const stranger = samplePeers();
     const faults = vi.fn();
@@ -73,12 +73,12 @@ describe('a request', () => {
 
     await vi.advanceTimersByTimeAsync(33_000);
     expect(String(answer.mock.calls[0][0])).toContain('ChainChannel Timeout, cmd QUERY_BLOCK');
-    // Late is no fault.
+    // A late answer is no fault of the peer.
     await deliver(peers[0], { req_id: 1, cmd: QUERY_BLOCK_RETURN });
     expect(faults).toHaveBeenCalledTimes(3);
   });
 
-  it('has its own time-out when the options have none, and leaves them as they are', async () => {
+  it("has a default time-out, and doesn't change the given options", async () => {
     const peers = samplePeers('general', { carry: () => undefined });
     const failed = vi.fn();
     peers[0].queryBlock({ height: 7 }, Object.freeze({})).catch(failed);
@@ -88,7 +88,7 @@ describe('a request', () => {
     expect(failed).toHaveBeenCalledTimes(1);
   });
 
-  it('ends with the connection, and with it no other', async () => {
+  it('fails when its connection ends, but not when another one does', async () => {
     const peers = [samplePeers('general', { carry: () => undefined }), samplePeers()];
     peers[1][1].on('onQueryBlock', () => ({ block: null }));
     const closed = expect(peers[0][0].findBlock({ height: 7 })).rejects.toThrow('chainChannel closed');
@@ -112,7 +112,7 @@ describe('a request', () => {
   });
 });
 
-it('looks at no signature when more transactions come than were asked for', async () => {
+it('checks no signatures if a peer sends more transactions than were asked for', async () => {
   const peers = samplePeers();
   const transaction = await sign('SIGNATURE', { publicKey: 'ab'.repeat(32) }, { recipientId: undefined });
   const transactions = Array.from({ length: 3 }, (_, tIndex) => ({ height: 5, tIndex, transaction }));
@@ -133,7 +133,7 @@ describe('a limit', () => {
     [QUERY_BLOCK, 1000, 'served'],
     [NEW_BLOCK, 600, 'refused'],
     [NEW_BLOCK, 800, 'served'],
-  ])('of command %i has a request after %i ms %s', async (limited, after, outcome) => {
+  ])('of command %i: a request after %i ms is %s', async (limited, after, outcome) => {
     const peers = samplePeers();
     const [ask, tell] = [vi.fn(() => ({ block: null })), vi.fn(() => true)];
     peers[1].on('onQueryBlock', ask);
@@ -142,7 +142,7 @@ describe('a limit', () => {
     const request = async () =>
       limited === QUERY_BLOCK ? peers[0].queryBlock({ height: 7 }) : peers[0].broadcastBlock(sampleBlock(9));
     await request();
-    // A peer that does not keep to it.
+    // This peer ignores the limit.
     vi.spyOn(peers[0]['reqresLimitInfoEM'], 'has').mockReturnValue(false);
     await vi.advanceTimersByTimeAsync(after);
     const { status } = await request().catch(({ message }: Error) => ({ status: message }));
@@ -155,7 +155,7 @@ describe('a limit', () => {
     expect(ask.mock.calls.length + tell.mock.calls.length).toBe(outcome === 'served' ? 2 : 1);
   });
 
-  it('that the peer announced is kept to, one request after the other', async () => {
+  it('of the peer is respected, one request after another', async () => {
     const peers = samplePeers();
     let isLimited = true;
     peers[1].on('onQueryBlock', () => ({ block: null }));
@@ -177,7 +177,7 @@ describe('a limit', () => {
     expect(peers[0].getApiMaybeQueueTime(QUERY_BLOCK_RETURN)).toBe(0);
   });
 
-  it('holds nobody back once the connection has ended, or whoever asks has given up', async () => {
+  it("doesn't delay a failure when the connection ends or the caller gives up", async () => {
     const peers = samplePeers();
     const asked = vi.fn(() => ({ block: null }));
     peers[1].on('onQueryBlock', asked);
@@ -201,7 +201,7 @@ describe('a limit', () => {
     expect(failed).toHaveBeenCalledTimes(2);
   });
 
-  it('and a silent peer cost one time-out for all who wait', async () => {
+  it('makes all queued requests fail with one time-out if the peer is silent', async () => {
     let isSilent = false;
     const peers = samplePeers('general', { carry: (deliver) => isSilent || queueMicrotask(deliver) });
     peers[1].on('onGetResponseLimitConfig', () => ({ lockTimespan: 4e9, refuseTimespan: 0 }));
@@ -244,18 +244,18 @@ describe('a peer that sends', () => {
       'A request of 1000000 bytes is too large',
     ],
     [
-      'a request for a blob that another has opened',
+      'a request for a blob that another peer has opened',
       envelope({ cmd: ChannelCommand.READ_BLOB, binary: Uint8Array.of(8, 1, 24, 1) }),
       'READ_BLOB_RETURN',
       'Refuse response read blob',
     ],
     [
-      'nonsense that nobody would read',
+      'an invalid request without a handler',
       envelope({ cmd: QUERY_BLOCK, binary: Uint8Array.of(255) }),
       'QUERY_BLOCK_RETURN',
       undefined,
     ],
-  ])('%s is answered, or not, and stops nothing', async (_, bytes, answer, fault) => {
+  ])('%s gets the right answer or none, and the node goes on', async (_, bytes, answer, fault) => {
     const channel = ChainChannel.create(sampleModules('general'), own);
     let seen: string | undefined;
     channel.on('handleMessageError', ({ error }) => {
@@ -270,7 +270,7 @@ describe('a peer that sends', () => {
     else expect(seen).toBeUndefined();
   });
 
-  it('a refusal of what nobody asked loses the connection', async () => {
+  it('a refusal without a request loses its connection', async () => {
     const peers = samplePeers();
     const reason = vi.fn();
     peers[0].onClose(reason);
@@ -279,7 +279,7 @@ describe('a peer that sends', () => {
     expect(reason).toHaveBeenCalledWith('chain channel refuse accpet data.');
   });
 
-  it('more than the node can work on is refused', async () => {
+  it('too many requests at once is refused', async () => {
     const peers = samplePeers();
     peers[1].on('onQueryBlock', () => new Promise(() => {}));
     const refused = vi.fn();
@@ -289,7 +289,7 @@ describe('a peer that sends', () => {
   });
 });
 
-it('holds back transactions that nobody waits for from a peer that was busy', async () => {
+it('sends a busy peer no transactions without waiting for answers', async () => {
   const peers = samplePeers();
   const transaction = await sign(
     'SIGNATURE',

@@ -21,7 +21,7 @@ import { ChannelResponseStatus } from './messages';
 const { log, Exception } = moduleExceptions('CHANNEL');
 
 export interface BroadcastOptions extends RequestOptions {
-  /** For the gift that the transaction grabs, if the peer keeps it. */
+  /** The gift's secret, if the transaction is a grab. Is sent to the peer's host. */
   readonly grabSecret?: string;
 }
 
@@ -29,7 +29,7 @@ export interface TransactionSort {
   readonly tIndex?: 1 | -1;
 }
 
-/** What `_requestWithBinaryData` takes: encoded once, and sent to many peers. */
+/** The arguments of `_requestWithBinaryData`, encoded once for many peers. */
 export type RequestArguments<Name extends CommandName> = [
   cmd: ChannelCommand,
   binary: Uint8Array,
@@ -37,10 +37,10 @@ export type RequestArguments<Name extends CommandName> = [
   options?: RequestOptions,
 ];
 
-/** One peer: what this node asks it, and what it asks this node. A host's subclass knows what its peers can do. */
+/** The channel to one peer, for requests in both directions. A host's subclass can know what its peers can do. */
 @Injectable('chainChannel', { dependencies: ['endpoint', 'refuseTime'] })
 export class ChainChannel extends ChannelServer implements Capabilities, BlobSource {
-  /** One of a chain core. What all channels share is made there, not for each. */
+  /** Makes a channel. Services that all channels share are made only once, in `modules`. */
   static create<Channel extends ChainChannel>(
     this: Class<Channel>,
     modules: ModuleStroge,
@@ -54,7 +54,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
 
   @Inject(TransactionCore) readonly transactionCore!: TransactionCore;
 
-  // What the peer can do: its host says it, or a subclass finds it out.
+  // What the peer can do. Set by the host or by a subclass.
   canQueryTransactions = false;
   canIndexTransactions = false;
   canDownloadTransactions = true;
@@ -83,7 +83,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
 
   // Requests
 
-  /** Blobs of the transactions are there when the answer is. */
+  /** Also downloads the blobs of the transactions before it returns. */
   async queryTransactions(query: object, sort: TransactionSort = {}, options?: RequestOptions) {
     const answer = await this.ask('QUERY_TRANSACTION', { query, sort }, options);
     await this._downloadBlobFromTibs(answer.transactions);
@@ -100,7 +100,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return answer;
   }
 
-  /** The same without blobs, for who has yet to find out whether these are the right transactions. */
+  /** Doesn't download blobs, for callers that must first check whether these are the right transactions. */
   async downloadRecords(tIndexes: readonly object[], options?: RequestOptions) {
     return this.ask('DOWNLOAD_TRANSACTION', { tIndexes }, options);
   }
@@ -150,7 +150,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return answer;
   }
 
-  /** The answer to a question that is not even asked. */
+  /** Makes the answer to a request that isn't sent, because the peer can't serve it. */
   private refuse<Name extends CommandName>(name: Name): AnswerOf<Name> {
     const { answer, refusal: reason } = commandRow(ChannelCommand[name])!;
     const failure = typeof reason === 'string' ? refusal(reason) : new Exception(reason?.text);
@@ -163,7 +163,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return (bytes) => box(bytes, most) as AnswerOf<Name> | Promise<AnswerOf<Name>>;
   }
 
-  // News
+  // Broadcasts
 
   async broadcastTransaction(transaction: Transaction | TransactionJson, options?: BroadcastOptions) {
     if (!this.canBroadcastTransaction) return this.refuse('NEW_TRANSACTION');
@@ -186,7 +186,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return answer;
   }
 
-  /** Without waiting for an answer: 1 when it was sent, 0 when the peer has lately been too busy. */
+  /** Doesn't wait for an answer. Returns 1 if it was sent, 0 if the peer can't take it or was recently too busy. */
   async fastBroadcastTransaction(transaction: Transaction | TransactionJson): Promise<0 | 1> {
     if (this.isRefusePushNewTransaction) return 0;
     const [cmd, binary] = await this.initBroadcastTransactionArg(transaction);
@@ -227,7 +227,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return [ChannelCommand.NEW_BLOCK, argument.getBytes(), this.decoder('NEW_BLOCK'), options];
   }
 
-  /** How long the peer's clock has been past a time. */
+  /** Milliseconds by which the peer's clock is past the given time. */
   calcDiffTimeToTargetTime(time: number): number {
     return this.timeHelper.now() + this.diffTime - time;
   }

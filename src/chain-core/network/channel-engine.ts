@@ -18,12 +18,12 @@ const { log, ArgumentIllegalException, TimeOutException } = moduleExceptions('CH
 export interface ChainChannelEndpoint {
   postMessage(bytes: Uint8Array): unknown;
   onMessage(handler: (bytes: Uint8Array) => unknown): unknown;
-  /** Hears of the end, whoever caused it. Returns the way to unsubscribe. */
+  /** Calls the handler when either side ends the connection. Returns a function that unsubscribes. */
   onClose(handler: (reason: unknown) => void): () => void;
   close(reason: string): void;
 }
 
-/** What is known of the peer that a request goes to, for options that depend on it. */
+/** The peer of a request, for options that depend on it. */
 export interface ChannelContext {
   readonly chainChannel: ChannelEngine;
 }
@@ -35,14 +35,14 @@ const MESSAGE_VERSION = 2;
 const LAST_ID = 0xffff_ffff;
 /** How many requests of one peer are worked on at once. More are refused. */
 const MOST_REQUESTS = 256;
-/** What a request may hold besides the largest transaction. */
+/** Bytes that a request may have besides the largest transaction. */
 const ROOM = 64 * 1024;
 
 interface PendingRequest extends PromiseOut<Uint8Array> {
   readonly cmd: ChannelCommand;
 }
 
-/** Sends requests to one peer, finds their answers, and receives what the peer asks. */
+/** Sends requests to one peer and assigns the answers to them. Receives the peer's own requests. */
 export abstract class ChannelEngine extends KnownPeer {
   readonly MESSAGE_VERSION = MESSAGE_VERSION;
   protected _closed = false;
@@ -52,7 +52,7 @@ export abstract class ChannelEngine extends KnownPeer {
 
   private lastId = 0;
   private readonly pending = new Map<number, PendingRequest>();
-  /** Requests that were given up. Their answers may still come; any others were never asked for. */
+  /** Number of requests that were given up. As many late answers are no fault of the peer. */
   private givenUp = 0;
   private served = 0;
 
@@ -62,21 +62,21 @@ export abstract class ChannelEngine extends KnownPeer {
     endpoint.onClose(() => this.end());
   }
 
-  /** Serves a request of the peer. Nothing means that there is no answer. */
+  /** Serves a request of the peer. If it returns undefined, no answer is sent. */
   protected abstract serve(
     cmd: ChannelCommand,
     binary: Uint8Array,
     served: boolean,
   ): Promise<MessageModel | Uint8Array | undefined>;
 
-  /** Hears of an answer that nobody waits for, since the request was sent without waiting. */
-  protected abstract takeAnswerToNobody(cmd: ChannelCommand, binary: Uint8Array): void;
+  /** Receives the answer to a request that was sent without waiting for one. */
+  protected abstract takeUnawaitedAnswer(cmd: ChannelCommand, binary: Uint8Array): void;
 
   get isClosed(): boolean {
     return this._closed;
   }
 
-  /** A silent peer costs this time, and no more. */
+  /** Limits the time for a silent peer. */
   get defaultReqOptions(): RequestOptions | undefined {
     return { timeout: ({ chainChannel }) => this.chainChannelHelper.getChainChannelTimeout(chainChannel) };
   }
@@ -104,7 +104,7 @@ export abstract class ChannelEngine extends KnownPeer {
   ): Promise<Answer> {
     const [req_id, request] = this.expectAnswer(cmd);
     try {
-      // A request that waits for its turn ends with the connection or its caller, not when its turn would have come.
+      // A queued request ends as soon as the connection ends or the caller gives up, not only when its turn comes.
       const { disabledAborterOptions, aborter, rejected } = options ?? {};
       const ends = { disabledAborterOptions, aborter, rejected };
       this.chainChannelHelper.wrapOutAborterOptions(request, ends, { chainChannel: this });
@@ -117,7 +117,7 @@ export abstract class ChannelEngine extends KnownPeer {
     return answer;
   }
 
-  /** Without waiting for an answer. */
+  /** Sends a request without waiting for an answer. */
   async _sendWithBinaryData(cmd: ChannelCommand, binary: Uint8Array): Promise<void> {
     await this.postChainChannelMessage(0, cmd, binary);
   }
@@ -202,7 +202,9 @@ export abstract class ChannelEngine extends KnownPeer {
     return queue;
   }
 
-  /** Milliseconds until a request could be sent whose answer has this code. Sorting asks for it again and again. */
+  /**
+   * Milliseconds until the request for this answer could be sent. Cached, because sorting peers needs it very often.
+   */
   getApiMaybeQueueTime(answer: ChannelCommand): number {
     if (!isAnswer(answer)) return 0;
     if (!this.queueTimes) {
@@ -237,7 +239,7 @@ export abstract class ChannelEngine extends KnownPeer {
     }
   }
 
-  /** A peer's nonsense ends here, and so do failures of those who hear of it. */
+  /** Emits invalid messages and failures for the host. If its listener fails, this is only logged. */
   protected report(error: unknown): void {
     const tell = async () => this.emit('handleMessageError', { handleName: 'onMessage', error });
     tell().catch((failure: unknown) => log('handleMessageError failed: %o', failure));
@@ -259,7 +261,7 @@ export abstract class ChannelEngine extends KnownPeer {
       let answer: MessageModel | Uint8Array | undefined;
       try {
         if (!isRequest(cmd)) throw refusal('INVALID_MESSAGE_CMD', { cmd });
-        // Reading millions of conditions or places would keep the node from everybody else.
+        // Reading millions of conditions or places would block the node.
         if (binary.length > this.config.maxTransactionSize + ROOM)
           throw new ArgumentIllegalException(`A request of ${binary.length} bytes is too large`);
         answer = await this.serve(cmd, binary, strategy === RequestLimitStrategy.Serve);
@@ -289,7 +291,7 @@ export abstract class ChannelEngine extends KnownPeer {
     return strategy;
   }
 
-  /** An answer counts only from the peer that was asked, and for what it was asked. */
+  /** Accepts an answer only from the peer that was asked, and only if it belongs to the request. */
   private takeAnswer(
     req_id: number,
     cmd: ChannelCommand,
@@ -302,7 +304,7 @@ export abstract class ChannelEngine extends KnownPeer {
       this.pending.delete(req_id);
       request.resolve(binary);
     } else if (req_id === 0) {
-      this.takeAnswerToNobody(cmd, binary);
+      this.takeUnawaitedAnswer(cmd, binary);
     } else {
       const error = refusal('ONMESSAGE_GET_INVALID_REQ_ID', { req_id });
       log('%s', error.message);

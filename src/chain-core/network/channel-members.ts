@@ -9,7 +9,7 @@ import { ParallelTask, type Members, type ParallelTaskOptions } from './parallel
 const { log, info, warn } = moduleExceptions('CHANNEL', 'ChainChannelGroup');
 
 export interface GroupOptions {
-  /** Keeps peers whose connection has ended. */
+  /** Keeps peers in the group after their connection has ended. */
   readonly disableAutoRemove?: boolean;
 }
 
@@ -20,7 +20,7 @@ interface GroupEvents {
   consensusVersionChanged: [version: number];
 }
 
-/** A task as its users see it. */
+/** The methods of a task that its users need. */
 export type TaskHelpers = Pick<
   ParallelTask,
   | 'hasFreeChainChannel'
@@ -30,7 +30,7 @@ export type TaskHelpers = Pick<
   | 'requestChainChannel'
 >;
 
-/** Several peers under one name: who they are, what they can do together, and who of them has time. */
+/** A named group of peers: its members, what they can do together, and the tasks that they share. */
 export abstract class ChannelMembers extends ChainChannelBase implements Members {
   readonly chainChannelSet = new Set<ChainChannel>();
   /** How many requests each peer works on, for all tasks. */
@@ -131,7 +131,9 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
   readonly offMaybeHeightChanged = (listener: (height: number, version?: number) => void): boolean =>
     this.changes.off('maybeHeightChanged', listener);
 
-  /** The group has the events of all its members. A peer must not suffer from who listens to the group. */
+  /**
+   * Emits the events of all members for the group, too. A listener of the group that fails must not affect the peer.
+   */
   private readonly _eventFollower = ({ eventname, args }: { eventname: string; args: unknown }): void => {
     if (eventname === 'onNewBlock') {
       const { height, version } = args as ArgumentOf<'NEW_BLOCK'>;
@@ -141,7 +143,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     pass().catch((error: unknown) => log('listener of [%s] failed: %o', this.groupName, error));
   };
 
-  // What the members have told
+  // What the members have reported
 
   get maybeHeight(): number {
     return this._maybeHeight;
@@ -163,7 +165,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     this.changes.emit('consensusVersionChanged', version);
   }
 
-  // What some member can do
+  // Abilities that at least one member has
 
   private some(capability: keyof Capabilities): boolean {
     return [...this].some((channel) => channel[capability]);
@@ -214,7 +216,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     return Math.min(...Array.from(this, (channel) => channel.getApiMaybeQueueTime(answer)));
   }
 
-  // Work that is shared among them
+  // Tasks that the members share
 
   $requestParallelTask(taskId: string, options: ParallelTaskOptions = {}): ParallelTask {
     let task = this._parallelTasksMap.get(taskId);
@@ -233,7 +235,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     return !!task;
   }
 
-  /** The task lives as long as somebody uses it. */
+  /** Releases the task after its last user. */
   async wrapParallelTask<T>(
     use: (helpers: TaskHelpers) => T | Promise<T>,
     taskId?: string,
@@ -249,7 +251,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     return this.wrapCbParallelTask(run, taskId, options);
   }
 
-  /** For users that say themselves when they are done. */
+  /** For users that call `done` themselves. */
   wrapCbParallelTask<T>(
     use: (helpers: TaskHelpers, done: () => void) => T,
     taskId = 'unknowParallelTask',

@@ -12,17 +12,17 @@ import { ServedBlobs, type BlobServer } from './served-blobs';
 
 type Result = Readonly<Record<string, unknown>>;
 
-/** Has the host answer what a peer asks. */
+/** Lets the host answer a peer's requests. */
 export abstract class ChannelServer extends ChannelEngine {
   @Inject(ModuleStroge) protected readonly modules!: ModuleStroge;
   private readonly messages = channelMessages(this.config.generation.name);
-  /** What the host keeps of blobs, for both directions. */
+  /** The host's blob store, for serving blobs and for downloading them. */
   protected readonly blobHelper = Resolve<BlobHelper | DunmoreBlobHelper>(
     this.config.generation.blobHash === 'bytes' ? DunmoreBlobHelper : BlobHelper,
     this.modules.parent ?? this.modules,
   );
   private readonly servedBlobs = new ServedBlobs(this.blobServer());
-  /** When the peer was too busy for a transaction that was sent without waiting. */
+  /** When the peer last answered "busy" to `fastBroadcastTransaction`. */
   protected _busyNewTransaction = 0;
 
   constructor(endpoint: ChainChannelEndpoint) {
@@ -53,7 +53,7 @@ export abstract class ChannelServer extends ChannelEngine {
       if (binaryEvent && emitter.has(binaryEvent)) {
         return (await emitter.emit(binaryEvent, await read())) as Uint8Array | undefined;
       }
-      // Who listens to everything hears of a new block also when nobody answers.
+      // Requests with `readAlways` are emitted even without a listener: wildcard listeners want to see new blocks.
       if (request ?? emitter.has(event)) {
         result = await emitter.emit(event, request ?? (await read()));
       }
@@ -72,13 +72,16 @@ export abstract class ChannelServer extends ChannelEngine {
     return new TypedBlockHolder({ type, bytes: block.getBytes(false, false, true) });
   }
 
-  protected override takeAnswerToNobody(cmd: ChannelCommand, binary: Uint8Array): void {
+  protected override takeUnawaitedAnswer(cmd: ChannelCommand, binary: Uint8Array): void {
     if (cmd !== ChannelCommand.NEW_TRANSACTION_RETURN) return;
     const { status } = this.chainChannelHelper.boxNewTransactionReturn(binary);
     if (status === ChannelResponseStatus.busy) this._busyNewTransaction = this.timeHelper.now();
   }
 
-  /** The host itself, or its blob store. On Dunmore, that one tells peers apart, too. */
+  /**
+   * Blobs come from the host's listeners if it has any, else from its blob store. Dunmore's store needs to know the
+   * peer.
+   */
   private blobServer(): BlobServer {
     const { blobHelper } = this;
     const store: BlobServer =

@@ -2,7 +2,7 @@ import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { ChannelMessage, MessageName } from './messages';
 
-/** Whether a peer can be asked for something. */
+/** What a peer can do. */
 export interface Capabilities {
   readonly canQueryTransactions: boolean;
   readonly canIndexTransactions: boolean;
@@ -17,20 +17,22 @@ export interface Capabilities {
 interface Command {
   readonly argument: MessageName;
   readonly answer: MessageName;
-  /** What the peer must be able to do, and what the caller is told otherwise. Blobs are asked for by their algorithm. */
+  /**
+   * The ability that the peer needs, and the error without it. For blobs, the peer must support the algorithm instead.
+   */
   readonly can?: keyof Capabilities;
   readonly refusal?: ErrorKey | { readonly text: string };
-  /** Whom the host has answer. A peer that asks too often hears that the node is busy, where a binary event exists. */
+  /** The event that the host answers. If there is a `binaryEvent`, too frequent requests are answered with "busy". */
   readonly event: string;
-  /** Comes first, and answers with a whole message. */
+  /** Is tried first. Its handler returns the whole encoded answer. */
   readonly binaryEvent?: string;
-  /** What the answer takes from the host's result, which must have the first. */
+  /** Fields of the host's result for the answer. If the first one is missing, the answer is "busy". */
   readonly gives: readonly string[];
-  /** The request is read, and so checked, also when nobody is there to answer it. */
+  /** Reads and checks the request even if the host has no handler for it. */
   readonly readAlways?: boolean;
 }
 
-/** All that nodes ask each other. */
+/** All requests between nodes. */
 export const commands = {
   QUERY_TRANSACTION: {
     argument: 'QueryTransactionArg',
@@ -137,7 +139,7 @@ export type CommandName = keyof typeof commands;
 export type ArgumentOf<Name extends CommandName> = ChannelMessage<(typeof commands)[Name]['argument']>;
 export type AnswerOf<Name extends CommandName> = ChannelMessage<(typeof commands)[Name]['answer']>;
 
-/** With the request as their argument. */
+/** The events in `commands`. Their argument is the request. */
 export type ServingEvents = {
   [Name in CommandName as (typeof commands)[Name]['event']]: ArgumentOf<Name>;
 } & {

@@ -17,23 +17,23 @@ const { log, error: logError } = moduleExceptions('CHANNEL', 'ChainChannelGroup'
 export type GroupAborterOptions = AborterOptions<{ readonly channelGroup: ChannelMembers }>;
 
 export interface BroadcastTargets extends GroupAborterOptions {
-  /** Only peers with these addresses, if there are any. */
+  /** Sends only to peers with these addresses, unless the set is empty. */
   readonly directAddress?: ReadonlySet<string>;
 }
 
 export interface TransactionBroadcast extends BroadcastTargets {
-  /** How many peers are told at a time. */
+  /** How many peers to send to at the same time. */
   readonly max_parallel_num?: number;
 }
 
 export interface BroadcastResult {
   readonly error: boolean;
-  /** The peer's answer, or why there is none. */
+  /** The peer's answer, or the error. */
   readonly result: unknown;
   readonly chainChannel: ChainChannel;
 }
 
-/** Handlers may answer with `break`, which ends the broadcast. */
+/** Handlers can return `{ break: true }` to end the broadcast. */
 export type BroadcastEmitter = QueneEventEmitter<{
   startBroadcasting: { readonly chainChannelList: readonly ChainChannel[] };
   broadcasted: BroadcastResult;
@@ -43,7 +43,7 @@ export type BroadcastEmitter = QueneEventEmitter<{
 type Decision = { readonly break?: boolean } | undefined;
 type News = Transaction | TransactionJson;
 
-/** Tells all peers of a transaction or a block. */
+/** Sends a transaction or a block to all peers. */
 export abstract class GroupBroadcasts extends ChannelMembers {
   @Inject(TransactionHelper) readonly transactionHelper!: TransactionHelper;
 
@@ -62,7 +62,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     };
   }
 
-  /** Gives what became of it at each peer. One that cannot be reached fails nobody else. */
+  /** Returns the results of all peers. One that can't be reached doesn't stop the others. */
   async broadcastTransaction(
     transaction: News,
     options: TransactionBroadcast = {},
@@ -87,7 +87,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     const report = async (record: BroadcastResult) => {
       decision = (await emitter?.emit('broadcasted', record)) as Decision;
     };
-    /** A peer may not take a transaction whose time its own clock has not reached. */
+    /** Waits until the peer's clock reaches the transaction's time, because the peer would refuse it before. */
     const tell = async (chainChannel: ChainChannel) => {
       const time = this.timeHelper.getTimeByTimestamp(transaction.timestamp);
       const wait = -chainChannel.calcDiffTimeToTargetTime(time);
@@ -126,7 +126,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     return results;
   }
 
-  /** Without waiting for answers. Gives the number of peers that were told. */
+  /** Sends without waiting for answers. Returns the number of peers. */
   async fastBroadcastTransaction(
     transaction: News,
     options: BroadcastTargets = {},
@@ -167,7 +167,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     return sent;
   }
 
-  /** Without waiting for answers, like the fast one for transactions. */
+  /** Sends without waiting for answers. Returns the number of peers. */
   async fastBroadcastBlock(block: BlockModel, options: BroadcastTargets = {}): Promise<number> {
     const targets = this.targets(options, 'canBroadcastBlock');
     const [cmd, binary] = targets[0]?.initBroadcastBlockArg(block) ?? [];

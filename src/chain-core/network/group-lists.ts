@@ -16,7 +16,7 @@ const { error: logError, TimeOutException } = moduleExceptions('CHANNEL', 'Chain
 
 export interface RunOptions extends GroupAborterOptions {
   readonly channelFilter?: ChannelFilter;
-  /** Fails when there is no peer; otherwise waits for one. */
+  /** Fails if there is no peer. Otherwise it waits for one. */
   readonly abortWhenNoChainChannel?: boolean;
 }
 
@@ -35,16 +35,16 @@ export interface TransactionListQuery {
 
 export type TransactionIndex = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
 
-/** Transactions one behind the other in a block, by the places that their records name. */
+/** Consecutive transactions in a block. */
 export interface PlaceRange extends Place {
   readonly length?: number;
 }
 
 const PAGE_SIZE = 100;
-/** How many peers may fail before a page or batch is given up. */
+/** How many failures end a page or batch, and with it the list: the first one and 101 retries. */
 const PATIENCE = 102;
 
-/** The two lists that can be had page by page. */
+/** The two lists that peers send in pages. */
 const pagedQueries = {
   queryTransactions: {
     can: 'canQueryTransactions',
@@ -60,7 +60,7 @@ const pagedQueries = {
   },
 } as const;
 
-/** Gets lists of transactions from several peers, part by part. */
+/** Fetches lists of transactions from several peers, part by part. */
 export abstract class GroupLists extends GroupBroadcasts {
   private lastRun = 0;
 
@@ -98,7 +98,7 @@ export abstract class GroupLists extends GroupBroadcasts {
     return resultsOf(this.downloadTransactionsVerbose(ranges, options), list);
   }
 
-  /** The verbose forms tell what happens on the way, too. */
+  /** The verbose forms also return messages about the progress. */
   queryTransactionsVerbose(
     query: TransactionListQuery,
     sort?: TransactionSort,
@@ -159,6 +159,7 @@ export abstract class GroupLists extends GroupBroadcasts {
       answer: ChannelCommand.DOWNLOAD_TRANSACTION_RETURN,
     } as const;
     const places = placesIn(ranges);
+    // About 70 % of what peers allow.
     const batchSize = Math.max(1, Math.ceil((this.limitDownloadTransactions || 1) / Math.SQRT2));
     let next = places.next();
     return this.fillList('downloadTransactions', kind, options, given, async ({ ask, tell }) => {
@@ -189,7 +190,7 @@ export abstract class GroupLists extends GroupBroadcasts {
     length,
   });
 
-  /** Places one behind the other become a range. */
+  /** Combines consecutive places into ranges. */
   _formatHiList(places: readonly Place[]): Required<PlaceRange>[] {
     const blocks = new Map<number, Set<number>>();
     for (const { height, tIndex } of places)
@@ -203,7 +204,7 @@ export abstract class GroupLists extends GroupBroadcasts {
       );
   }
 
-  /** The one way in which all lists are filled: each part is asked of one peer after the other, until it is there. */
+  /** Fills lists of all kinds: for each part, it asks one peer after another until one has it. */
   private fillList<T>(
     name: keyof typeof pagedQueries | 'downloadTransactions',
     kind: {
@@ -247,7 +248,7 @@ export abstract class GroupLists extends GroupBroadcasts {
 }
 
 type AskForPart = <Answer extends Outcome, Result>(part: {
-  /** Names the part when a peer is too slow. */
+  /** Describes the part in errors. */
   readonly about: string;
   readonly details?: string;
   readonly filter: ChannelFilter;
@@ -259,7 +260,7 @@ function keyOf({ height, tIndex }: Place): string {
   return `${height}/${tIndex}`;
 }
 
-/** Each once, in their order. One by one: a peer may have said that billions follow each other. */
+/** Yields each place once, in order. A generator, because a peer may have reported a range of billions. */
 function* placesIn(ranges: readonly PlaceRange[]): Generator<Place, undefined> {
   const seen = new Set<string>();
   for (const { height, tIndex, length = 1 } of ranges) {

@@ -2,7 +2,7 @@ import { ChainChannelBase } from './chain-channel-base';
 
 const DELAY_SAMPLES = 32;
 
-/** What a peer has told of itself, and what the host knows of it. */
+/** What a peer has reported about itself, and what the host knows about it. */
 export abstract class KnownPeer extends ChainChannelBase {
   protected _maybeHeight = 1;
   protected _lastConsensusVersion = 1;

@@ -3,14 +3,14 @@ import type { OrderedResultList } from '#toolkit/result-streams';
 import type { SleepPromiseOut } from './aborter-options';
 import { stopped, type Progress } from './ask-around';
 
-/** A result, or what happens on the way to it. */
+/** A result, or a message about the progress. */
 export type Verbose<T> = Progress | { readonly type: 'result'; readonly value: T };
 
-/** Fills a list part by part, each when the reader gets there, until one of the two has enough. */
+/** Fills a list part by part. A part is fetched only when the reader needs it. */
 export class ListRun<T> {
   private change = new PromiseOut();
 
-  /** @param isAwaited when somebody may already be reading the list. */
+  /** @param isAwaited true if somebody may already be reading the list. */
   constructor(
     private readonly list: OrderedResultList<Verbose<T>>,
     private isAwaited: boolean,
@@ -35,7 +35,7 @@ export class ListRun<T> {
     return this.list.is_done;
   }
 
-  /** Until the reader waits for an item that is not there. */
+  /** Waits until the reader needs an item that is still missing. */
   async demand(): Promise<void> {
     const { list } = this;
     while (!this.isOver && !(this.isAwaited && list.requestProcess >= list.min_next_index)) {
@@ -49,7 +49,7 @@ export class ListRun<T> {
     if (!this.isOver) this.list.push(item);
   };
 
-  /** Part after part, until the work has no more. A part that cannot be had fails the list: a gap would not be seen. */
+  /** Fetches part after part with `work`. If one fails, the list fails, because readers wouldn't notice a gap. */
   async fill(work: () => Promise<'more' | 'end'>): Promise<void> {
     try {
       do await this.demand();

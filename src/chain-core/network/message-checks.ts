@@ -10,7 +10,7 @@ import { ChannelResponseStatus, type ChannelMessage, type MessageName } from './
 
 const { ArgumentIllegalException } = moduleExceptions('CHANNEL', 'MessageChecks');
 
-/** What the checks are made with. */
+/** The services that the checks need. */
 export interface Checkers {
   readonly config: ChainConfig;
   readonly baseHelper: BaseHelper;
@@ -26,13 +26,13 @@ type Check<Name extends MessageName> = (
 ) => void | Promise<void>;
 
 export const MAX_SIGNATURE_LENGTH = 128;
-/** A chain's prefix and 20 bytes with a checksum of 4 in base 58. */
+/** A chain's prefix, then 20 bytes and a checksum of 4 in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
-/** In digits. Reading one of some millions takes many seconds, in which the node does nothing else. */
+/** In digits. Reading a number with millions of digits would block the node for many seconds. */
 const LONGEST_NUMBER = 1000;
 
-/** What a peer may have got wrong, for each message. Answers are only looked at when they report a success. */
+/** The checks of each message. Answers are only checked if they report success. */
 export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   QueryTransactionArg: checkTransactionQuery,
   IndexTransactionArg: checkTransactionQuery,
@@ -68,7 +68,7 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
     ensureField(height === 1 || baseHelper.isValidBlockSignature(previous), 'previousBlockSignature');
     for (const name of ['totalFee', 'blockParticipation'] as const)
       ensureField((block[name] ?? '').length <= LONGEST_NUMBER, name);
-    // The first block is what the chain begins with, whoever signed it.
+    // The chain's own genesis block is valid, whoever signed it.
     if (height === 1 && block.signature === config.signature) return undefined;
     return blockHelper.verifyBlockSignature(block, { taskLabel: 'QueryBlockReturn' });
   },
@@ -119,7 +119,7 @@ function fail(message: string): never {
   throw new ArgumentIllegalException(message);
 }
 
-/** None that is too large for the chain gets any further: reading what is nested in it would cost too much. */
+/** Checks the size first, because reading what is nested in a huge transaction would cost too much. */
 async function checkTransaction(
   transaction: Transaction,
   taskLabel: string,
@@ -210,7 +210,7 @@ async function checkTransactionQuery(query: TransactionQuery, checkers: Checkers
   await checkConditions(query, conditionRules(checkers), checkers.baseHelper);
 }
 
-/** For hosts that want to know more exactly what they are asked. */
+/** Like `checkTransactionQuery`, but addresses and signatures must be valid, not only of the right length. */
 async function checkTindexQuery(query: TransactionQuery, checkers: Checkers): Promise<void> {
   const { baseHelper, accountBaseHelper } = checkers;
   const isAddress = (address: string) => accountBaseHelper.isAddress(address);

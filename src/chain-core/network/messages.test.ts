@@ -10,7 +10,7 @@ import { reportedFailure } from './reported-failure';
 const helper = Resolve(ChainChannelHelper, sampleModules('general'));
 const messages = channelMessages('general');
 
-/** What is wrong with a message, if anything. */
+/** The error of an invalid message, or undefined. */
 async function faultOf(name: MessageName, fields: object): Promise<string | undefined> {
   try {
     await helper[`box${name}`](new messages[name](fields).getBytes());
@@ -65,11 +65,11 @@ it.each<[MessageName, object, string | undefined]>([
     { query: { tIndexRanges: [5, 1] } },
     `${wrong('tIndexRanges 5,1')} in boxGetTransactionInBlockArg.query.tIndexRanges`,
   ],
-])('%s with %j', async (name, fields, fault) => {
+])('checks %s with %j', async (name, fields, fault) => {
   expect(await faultOf(name, fields)).toBe(fault);
 });
 
-it('checks the transactions of an answer, unless it reports a failure', async () => {
+it('checks the transactions of an answer if it reports success', async () => {
   const transaction = await sign('SIGNATURE', { publicKey: 'ab'.repeat(32) }, { recipientId: undefined });
   const forged = transaction.with({ fee: '8' });
   const answer = (status: number) => ({ status, transactions: [{ transaction }, { transaction: forged }] });
@@ -85,7 +85,7 @@ it('reads a reported failure as the answer to any request', () => {
   expect([answer.status, answer.error?.message, answer.peerInfo]).toEqual([3, 'No', undefined]);
 });
 
-it('does not read an endless detail of a reported failure', () => {
+it('ignores the detail of a reported failure if it is too long', () => {
   const failureWith = (detail: object) =>
     reportedFailure(new ChannelErrorReturn({ error: { message: 'No', detailJSON: JSON.stringify(detail) } }));
   expect(failureWith({ field: 'fee' }).detail).toEqual({ field: 'fee' });

@@ -6,30 +6,30 @@ import { transactionModels } from '#chain-core/model/transactions/transaction-mo
 import { bytes, int32, list, message, optional, text, uint32, when } from '#chain-core/model/wire/fields';
 import { defineModel, type ModelClass } from '#chain-core/model/wire/message-model';
 
-/** An empty message has the status 0, which is none of them. */
+/** Begins at 1, because an empty message reads as 0. */
 export enum ChannelResponseStatus {
   success = 1,
-  /** The peer gave no data, and may do so later. */
+  /** The peer sent no data, but may do so later. */
   busy,
   error,
-  /** What was asked for contradicts something that the peer has already done. */
+  /** The request contradicts something that the peer has already done. */
   idempotentError,
 }
 
-/** Every message between two nodes: a request, or the answer to the one with this id. */
+/** The envelope of every message between two nodes: a request, or the answer to the request with the same id. */
 export class ChainChannelMessage extends defineModel('ChainChannelMessage', {
   version: uint32(1),
-  /** 0 when no answer is waited for. */
+  /** 0 if the sender waits for no answer. */
   req_id: uint32(2),
   cmd: uint32(3),
   binary: bytes(4),
-  /** Milliseconds. An answer with either of these tells the peer when it may ask for the same again. */
+  /** In an answer: when the peer may send the same request again. See `ResponseLimitConfig`. */
   lockTimespan: uint32(5),
   refuseTimespan: uint32(6),
   messageVersion: uint32(7),
 }) {}
 
-/** What all answers begin with, so that a failure can be read as the answer to any request. */
+/** The first fields of all answers, so that a failure can be read as the answer to any request. */
 const outcome = {
   status: uint32(1),
   error: optional(message(2, ExceptionModel)),
@@ -37,7 +37,7 @@ const outcome = {
 
 export class ChannelErrorReturn extends defineModel('ChannelErrorReturn', outcome) {}
 
-/** 1 or -1: from the first transaction on, or from the last. */
+/** `tIndex` 1 begins with the first transaction, -1 with the last. */
 export class QueryTransactionSortModel extends defineModel('QueryTransactionSortModel', {
   tIndex: optional(int32(1), 'set'),
 }) {}
@@ -48,7 +48,7 @@ class QueryBlockArgModel extends defineModel('QueryBlockArgModel', {
 }) {}
 
 class GetTransactionInBlockArgModel extends defineModel('GetTransactionInBlockArgModel', {
-  /** First and last places of runs, one behind the other. */
+  /** The first and the last index of each range, one after another. */
   tIndexRanges: list(uint32(1)),
 }) {}
 
@@ -62,7 +62,7 @@ function makeMessages(generation: Generation) {
     query: message(1, QueryTransactionArgModel),
     sort: message(2, QueryTransactionSortModel),
   });
-  /** Transactions that follow each other in one block. The place is the one that their records name. */
+  /** Consecutive transactions in one block. `tIndex` or `index` is that of the first record. */
   const TindexModel = defineModel('TindexModel', {
     height: uint32(1),
     ...when(place === 'tIndex', { tIndex: uint32(2) }),
@@ -141,7 +141,7 @@ export type ChannelMessage<Name extends MessageName> = InstanceType<ChannelMessa
 
 const registries: Partial<Record<GenerationName, ChannelMessages>> = {};
 
-/** What nodes of one generation ask each other, and answer. Made when first asked for. */
+/** The requests and answers of a generation's nodes. */
 export function channelMessages(generation: GenerationName): ChannelMessages {
   return (registries[generation] ??= makeMessages(GENERATIONS[generation]));
 }

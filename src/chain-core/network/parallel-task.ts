@@ -9,16 +9,16 @@ const { AbortException } = moduleExceptions('CHANNEL', 'ParallelTask');
 export type ChannelFilter = (channel: ChainChannel) => boolean;
 
 export interface ParallelTaskOptions {
-  /** The peers that the task may use; otherwise all. */
+  /** Selects the peers that the task may use. By default, it uses all. */
   readonly channelFirewall?: ChannelFilter;
-  /** Fails when the group is empty. Otherwise the task waits for somebody to come. */
+  /** Fails if the group is empty. Otherwise the task waits for a peer to join. */
   readonly abortWhenNoChainChannel?: boolean;
-  /** The answer that is waited for: peers with a queue for it come later. */
+  /** The code of the expected answers: peers with a queue for them are used last. */
   readonly taskResponseCmd?: ChannelCommand;
 }
 
 export interface ChannelRequest {
-  /** Otherwise the peer counts as busy until the task ends, so that the next request goes to another. */
+  /** If false, the peer counts as busy until the task ends, so that the next request goes to another peer. */
   readonly autoFreeChainChannel?: boolean;
   readonly filter?: ChannelFilter;
 }
@@ -33,7 +33,7 @@ interface Waiter {
   readonly channel: PromiseOut<ChainChannel>;
 }
 
-/** Which peers there are, and how much each of them has to do for all tasks together. */
+/** The peers, and the number of requests that each of them works on for all tasks together. */
 export interface Members extends Iterable<ChainChannel> {
   readonly size: number;
   readonly workCounts: WeakMap<ChainChannel, number>;
@@ -41,11 +41,11 @@ export interface Members extends Iterable<ChainChannel> {
 
 const anyone: ChannelFilter = () => true;
 
-/** Gives the peers of a group to the requests of one piece of work, those with the least to do first. */
+/** Assigns the peers of a group to the requests of one task, the least busy first. */
 export class ParallelTask {
   readonly refs = new Set<unknown>();
   private readonly free: Set<ChainChannel>;
-  /** Each with the grant that made it busy. */
+  /** The busy peers, each with the grant that made it busy. */
   private readonly busy = new Map<ChainChannel, symbol>();
   private readonly waiters = new Set<Waiter>();
   private readonly timers = new Set<Promise<unknown>>();
@@ -71,16 +71,16 @@ export class ParallelTask {
 
   readonly hasFreeChainChannel = (): boolean => this.free.size > 0;
 
-  /** It stays free until somebody marks it as busy. */
+  /** Finds a free peer. It stays free until `busyChainChannel` is called. */
   readonly getFreeChainChannel = async ({ filter = anyone }: ChannelRequest = {}): Promise<ChainChannel> =>
     this.findFree(filter) ?? this.wait(filter);
 
-  /** Has the peer work for the caller, and counts it as busy meanwhile. */
+  /** Lets the caller use a free peer, which counts as busy meanwhile. */
   readonly requestChainChannel = async <T>(
     { autoFreeChainChannel = true, filter = anyone }: ChannelRequest,
     use: (granted: GrantedChannel) => T | Promise<T>,
   ): Promise<T> => {
-    // In one step: two requests of the same moment must not be given the same peer.
+    // Don't `await` if a peer is free: two requests at the same moment would get the same one.
     const chainChannel = this.findFree(filter) ?? (await this.wait(filter));
     const grant = this.grant(chainChannel);
     const granted = { chainChannel, autoFreeChainChannel };
@@ -107,7 +107,7 @@ export class ParallelTask {
   };
 
   private findFree(filter: ChannelFilter): ChainChannel | undefined {
-    if (this.options.abortWhenNoChainChannel && this.members.size === 0) throw this.abortion();
+    if (this.options.abortWhenNoChainChannel && this.members.size === 0) throw this.abortException();
     for (const channel of this.free) if (filter(channel)) return channel;
     return undefined;
   }
@@ -133,7 +133,7 @@ export class ParallelTask {
     workCounts.set(channel, (workCounts.get(channel) ?? 0) + change);
   }
 
-  /** The first who waits for such a peer gets it. */
+  /** Gives the peer to the first request that waits for one like it. Otherwise the peer is free. */
   private offer(channel: ChainChannel): boolean {
     if (!this.accepts(channel)) return false;
     for (const waiter of this.waiters) {
@@ -147,7 +147,7 @@ export class ParallelTask {
     return false;
   }
 
-  /** A peer that takes long must not hold up the others: the more wait, the sooner a busy one is shared. */
+  /** Shares a busy peer after 1 to 5 seconds, because it may be slow. The more requests wait, the sooner. */
   private armTimer(): void {
     if (this.busy.size <= this.timers.size) return;
     const wait = 5000 - 4000 * Math.min(this.waiters.size / this.busy.size, 1);
@@ -160,12 +160,12 @@ export class ParallelTask {
 
   private freeByForce(): void {
     for (const channel of this.free) if (this.offer(channel)) return;
-    // Which of them will never answer is unknown. Chance gives each its turn, and seldom new work to all at once.
+    // Some of them may never answer, but which? So a random part of them gets new work, and seldom all at once.
     const from = Math.floor(this.busy.size * Math.random());
     for (const channel of [...this.busy.keys()].slice(from)) this.freeChainChannel(channel);
   }
 
-  // The group tells of changes
+  // Called by the group when its members change
 
   join(channel: ChainChannel): void {
     this.offer(channel);
@@ -174,7 +174,7 @@ export class ParallelTask {
   leave(channel: ChainChannel): void {
     this.free.delete(channel);
     this.busy.delete(channel);
-    if (this.options.abortWhenNoChainChannel && this.members.size === 0) this.sendAway();
+    if (this.options.abortWhenNoChainChannel && this.members.size === 0) this.rejectWaiters();
     this.armTimer();
   }
 
@@ -184,15 +184,15 @@ export class ParallelTask {
     this.busy.clear();
     this.timers.forEach(cancelSleep);
     this.timers.clear();
-    this.sendAway();
+    this.rejectWaiters();
   }
 
-  private sendAway(): void {
-    for (const { channel } of this.waiters) channel.reject(this.abortion());
+  private rejectWaiters(): void {
+    for (const { channel } of this.waiters) channel.reject(this.abortException());
     this.waiters.clear();
   }
 
-  private abortion(): Error {
+  private abortException(): Error {
     return new AbortException(ErrorCodeTable.TASK_ABORT, { task_id: this.taskId });
   }
 }

@@ -6,7 +6,7 @@ export interface PostTask {
   readonly cmd: ChannelCommand;
   /** Sends the message. */
   readonly post: () => unknown;
-  /** Its answer, if one is waited for. */
+  /** The answer, if the caller waits for one. */
   readonly request?: PromiseOut<Uint8Array>;
 }
 
@@ -14,12 +14,12 @@ interface QueuedTask extends PostTask {
   readonly posted: PromiseOut;
 }
 
-/** Sends requests of one kind one after the other, as the peer wants it. */
+/** Sends requests of one kind one after another, as fast as the peer's limit allows. */
 export class PostQueue {
   readonly taskList: QueuedTask[] = [];
   private running = false;
 
-  /** @param waitFor tells how long the peer's limit still holds. */
+  /** @param waitFor returns the milliseconds until the peer's limit ends. */
   constructor(
     private readonly waitFor: () => number,
     private readonly whenEmpty: () => void,
@@ -38,7 +38,7 @@ export class PostQueue {
     for (let task = this.taskList.shift(); task; task = this.taskList.shift()) {
       for (let wait = this.waitFor(); wait > 0; wait = this.waitFor()) await sleep(wait);
       if (task.request?.is_finished) {
-        // Nobody waits for the answer any more, which says nothing about the peer.
+        // The caller has given up. This doesn't mean that the peer is silent.
         task.posted.resolve();
         continue;
       }
@@ -54,7 +54,7 @@ export class PostQueue {
         (error: unknown) => error,
       );
       if (!isTimeOut(failure)) continue;
-      // The peer is silent: those who wait behind learn it at once, not each after a time of its own.
+      // The peer is silent: all queued requests fail now, and not one by one after a time-out each.
       for (const { posted } of this.taskList.splice(0)) posted.reject(failure);
     }
     this.running = false;

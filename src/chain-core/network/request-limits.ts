@@ -1,15 +1,15 @@
 import type { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { EasyMap } from '#toolkit/collections';
 
-/** When a peer may ask for the same again, in milliseconds after the answer. */
+/** When a peer may send the same request again, in milliseconds after the answer. */
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
-  /** Whoever asks earlier than this before the lock ends is refused, later ones hear that the node is busy. */
+  /** A request with more than this left of the lock is refused. A later one is answered with "busy". */
   readonly refuseTimespan: number;
 }
 
 export interface RequestLimitInfo {
-  /** When the last answer with a limit came or went. */
+  /** When the last answer with a limit was received or sent. */
   preResponseTime: number;
   preRefuseTime: number;
   preResponseLimitConfig: ResponseLimitConfig;
@@ -21,11 +21,13 @@ export enum RequestLimitStrategy {
   Refuse,
 }
 
-/** A peer must not put off this node's requests for days by announcing an endless lock. */
+/** Keeps a peer from stopping this node's requests for days with an endless lock. */
 const LONGEST_LOCK = 30_000;
 
-/** What one peer and this node have announced to each other: under an answer's code what the node said, under a request's
- * code what the peer said. */
+/**
+ * The limits that one peer and this node have announced to each other. Those of this node are under the codes of
+ * answers, those of the peer under the codes of requests.
+ */
 export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
   constructor(private readonly now: () => number) {
     super(() => ({
@@ -41,7 +43,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
     Object.assign(this.forceGet(answer), { preResponseTime: this.now(), preResponseLimitConfig: config });
   }
 
-  /** Nothing, once it has run out. */
+  /** Undefined once the lock has expired. */
   announced(answer: ChannelCommand): RequestLimitInfo | undefined {
     return this.lockLeft(answer) >= 0 ? this.get(answer) : undefined;
   }
@@ -55,7 +57,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
 
   // What the peer has announced
 
-  /** An answer that announces nothing ends the limit. */
+  /** Notes the limit in a peer's answer. An answer without one ends the limit. */
   hear(request: ChannelCommand, { lockTimespan, refuseTimespan }: ResponseLimitConfig): void {
     if (!lockTimespan && !refuseTimespan) {
       this.delete(request);
@@ -65,7 +67,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
     this.announce(request, config);
   }
 
-  /** How long the lock still holds; below 0 when it no longer does. */
+  /** Milliseconds until the lock ends. Negative if it has ended or there is none. */
   lockLeft(code: ChannelCommand): number {
     const limit = this.get(code);
     if (!limit) return -Infinity;

@@ -2,13 +2,16 @@ import { moduleExceptions } from '#chain-core/model/errors/refusals';
 
 const { log } = moduleExceptions('CHANNEL', 'SerialRangeSet');
 
-/** Numbers that follow each other. */
+/** Consecutive numbers. */
 export interface SerialRange {
   readonly start: number;
   readonly length: number;
 }
 
-/** Cuts ascending numbers into runs. What comes back, because it could not be had, is given out again first. */
+/**
+ * Divides ascending numbers into ranges of consecutive ones. Numbers whose request failed can be recycled, and come
+ * first.
+ */
 export class SerialRangeSet {
   private readonly source: Iterator<number>;
   private readonly recycled = new Set<number>();
@@ -74,7 +77,7 @@ export class SerialRangeSet {
     return lowest;
   }
 
-  /** The next number of the source stays there until it is taken. */
+  /** Returns the next number of the source, without taking it. */
   private peek(): number | undefined {
     if (this.next !== undefined) return this.next;
     const { value, done } = this.source.next();

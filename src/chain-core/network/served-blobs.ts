@@ -5,18 +5,18 @@ import type { ArgumentOf } from './commands';
 const CHUNK_SIZE = 1024 * 1024;
 const MOST_DESCRIPTORS = 64;
 
-/** Who answers the three requests: the host itself, or its blob store. */
+/** Serves blobs: the host itself, or its blob store. */
 export interface BlobServer {
   open(blob: ArgumentOf<'OPEN_BLOB'>): unknown;
   read(range: ArgumentOf<'READ_BLOB'>): unknown;
   close(blob: { readonly descriptor: number }): unknown;
-  /** Forgets the peer, which has gone. */
+  /** Called when the peer has disconnected. */
   forget?(): unknown;
 }
 
-/** The blobs that one peer has opened here: only it can read or close them, and they end with its connection. */
+/** The blobs that one peer has opened here. Only this peer can read or close them; they close with its connection. */
 export class ServedBlobs {
-  /** By descriptor, how often it was given out. */
+  /** How often each descriptor was given out. */
   private readonly opened = new Map<number, number>();
   private isOver = false;
 
@@ -27,7 +27,7 @@ export class ServedBlobs {
     const result = (await this.server.open(blob)) as { readonly descriptor?: number } | undefined;
     const descriptor = result?.descriptor;
     if (descriptor) this.opened.set(descriptor, (this.opened.get(descriptor) ?? 0) + 1);
-    // The peer may have left while the host was opening it.
+    // The peer may have left while the host was opening the blob.
     if (this.isOver) await this.closeAll();
     return result;
   }
@@ -46,7 +46,7 @@ export class ServedBlobs {
     return this.server.close({ descriptor });
   }
 
-  /** One that the host has closed already, since its time was over, keeps none of the others open. */
+  /** Closes all blobs, even if one fails because the host has already closed it after a time-out. */
   async closeAll(): Promise<void> {
     this.isOver = true;
     const open = [...this.opened].flatMap(([descriptor, count]) => Array<number>(count).fill(descriptor));

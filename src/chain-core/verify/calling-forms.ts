@@ -12,13 +12,13 @@ import type { CustomTransactionCenter } from '#chain-core/transactions/types/cus
 import { wholeAccount } from './host';
 import { TransactionLogicVerifierBase } from './transaction-logic-verifier';
 
-/** The records that a host holds already. Those that it leaves out are asked of its getter. */
+/** Account records that the host has already read. All others come from its getter. */
 export interface TransactionAccounts {
   readonly sender: AccountInfoAndAssets;
   readonly recipient?: AccountInfoAndAssets;
 }
 
-/** As hosts of chains with delegates call a verifier. */
+/** The verifier for hosts of chains with delegates. */
 export class DelegateChainVerifier<Key extends TransactionTypeKey> extends TransactionLogicVerifierBase<Key> {
   async verify(
     transaction: TransactionOf<Key>,
@@ -47,12 +47,12 @@ export class DelegateChainVerifier<Key extends TransactionTypeKey> extends Trans
   }
 }
 
-/** Account records by address. What a verified transaction changes in balances is changed in them. */
+/** Account records by address. `verify` writes the changed balances into them. */
 export type AccountInfoMap = Record<string, AccountInfo>;
 
-/** As hosts of the home chain's kind call a verifier, with one map for all transactions that must see each other. */
+/** The verifier for hosts of home chains. Transactions that must see each other's changes need the same map. */
 export class HomeChainVerifier<Key extends TransactionTypeKey> extends TransactionLogicVerifierBase<Key> {
-  /** @param emitter hears the transaction's events once they have passed. Nothing needs to listen for the verifier. */
+  /** @param _isListened is ignored. @param emitter gets each event of the transaction after its check has passed. */
   async verify(
     transaction: TransactionOf<Key>,
     height: number,
@@ -84,13 +84,13 @@ export class HomeChainVerifier<Key extends TransactionTypeKey> extends Transacti
     return true;
   }
 
-  /** Forgets what promises and macros stand for. */
+  /** Forgets the cached transactions of promises and macro calls. */
   async clearCache(): Promise<void> {
     await this.verifiers.complexTransactionLogicHelper.clearCache();
   }
 }
 
-/** Strangers choose the names of assets: none may be taken for what every record inherits. */
+/** Reads or adds a record's own member. Strangers choose assets' names, and one may be "constructor" or "__proto__". */
 function ownMember<T>(record: Record<string, T>, name: string, make: () => T): T {
   if (!Object.hasOwn(record, name))
     Object.defineProperty(record, name, {

@@ -1,13 +1,13 @@
 import { IssueCertificateModel } from '#chain-core/model/transactions/holding-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 
-/** Those that the transaction issues, and those inside it. */
+/** Ids of the certificates that the transaction issues, also in transactions inside it. */
 export function* certificatesIn({ record, carried }: Transaction): Iterable<string> {
   if (record instanceof IssueCertificateModel) yield record.certificateId;
   for (const inner of carried) yield* certificatesIn(inner);
 }
 
-/** Ids can begin with the height of their issue: "120:diploma". */
+/** Reads the height of the issue from an id like "120:diploma". NaN if the id has none. */
 export function issueOf(certificateId: string) {
   const issuedAt = Number(certificateId.split(':', 1)[0]);
   return { issuedAt, prop: `CertificateId on chain height ${issuedAt}`, target: 'issueCertificate' };

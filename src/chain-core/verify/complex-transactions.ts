@@ -7,17 +7,17 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 
-/** What a check for repetitions looks for: the transaction and all that it carries, those inside first. */
+/** The transaction and all that take effect with it, inner ones first: the chain must not have them already. */
 export interface RepeatInfo {
   readonly minHeight: number;
   readonly count: number;
   readonly ids: string[];
 }
 
-/** Finds the transactions that promises and macros stand for. The host remembers them in its cache, if it has one. */
+/** Finds what promises hold and what macro calls result in. Caches both if the host has a `memoryCache`. */
 @Injectable('complexTransactionLogicHelper', { dependencies: [TransactionCore, HostHelpers] })
 export class ComplexTransactionLogicHelper {
-  /** The input values of each cached result. A call inside a template has one signature, whatever is filled in. */
+  /** The inputs of each cached result. The key isn't enough: a call in a template has one signature for all inputs. */
   private readonly valuesOf = new WeakMap<object, string>();
 
   constructor(
@@ -25,7 +25,7 @@ export class ComplexTransactionLogicHelper {
     private readonly hosts: HostHelpers,
   ) {}
 
-  /** What the macro yields for the values of this call. */
+  /** The macro's template, filled in with the inputs of this call. */
   getMacroCallTransaction(
     { asset: { call }, signature }: TransactionOf<'MACRO_CALL'>,
     transactions: TransactionGetterHelper = this.hosts.get('transactionGetterHelper'),
@@ -65,7 +65,7 @@ export class ComplexTransactionLogicHelper {
     return transaction;
   }
 
-  /** @param skipsPromised what waits in a promise may well be there already when the promise is looked at again. */
+  /** @param skipsPromised leaves out what a promise holds: the chain may rightly have it by now. */
   async getCheckRepeatInfo(transaction: Transaction, skipsPromised = false): Promise<RepeatInfo> {
     const all = await this.allIn(transaction, skipsPromised);
     return {
@@ -75,7 +75,7 @@ export class ComplexTransactionLogicHelper {
     };
   }
 
-  /** The transaction and all that take effect with it, those inside first. */
+  /** The transaction and all that take effect with it, inner ones first. */
   async allIn(transaction: Transaction, skipsPromised = false): Promise<readonly Transaction[]> {
     const search: Search = { skipsPromised, found: [], released: 0 };
     await this.collect(transaction, search, MAX_DEPTH);
@@ -89,7 +89,7 @@ export class ComplexTransactionLogicHelper {
     search.found.push(transaction);
   }
 
-  /** The host's transactions, not the copies that resolves and calls carry. */
+  /** The transactions directly inside. `PROMISE_RESOLVE` and `MACRO_CALL` carry only copies, so the host is asked. */
   private async reachedBy(transaction: Transaction, search: Search): Promise<readonly Transaction[]> {
     const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
     if (key === 'MULTIPLE') return transaction.carried;
@@ -109,7 +109,7 @@ interface Search {
   released: number;
 }
 
-/** A few promises of many promises would be more than any node can look at, and macros take time to fill in. */
+/** How many promises and macro calls may take effect with one transaction: nested, they would multiply without end. */
 const MOST_RELEASED = 100;
 
 function checkLimit(prop: string, isInside: boolean, field: number): void {

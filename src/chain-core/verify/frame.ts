@@ -5,7 +5,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { Judgment } from './judgment';
 
-/** What every transaction must pass, whatever its type. Callers see the first refusal, so the order is fixed. */
+/** The checks that all types of transactions share. Callers see the first refusal, so the order is fixed. */
 export async function checkFrame(judgment: Judgment): Promise<void> {
   const { transaction, config, generation, height } = judgment;
   const { version, senderId, recipientId, signature } = transaction;
@@ -19,7 +19,7 @@ export async function checkFrame(judgment: Judgment): Promise<void> {
   checkSecondPublicKey(sender, transaction);
   checkHeights(judgment);
   await checkMagics(judgment);
-  // The first block may be made before its chain begins.
+  // A genesis block may be made before its chain begins.
   if (height > 1 || generation === 'dunmore') checkTimestamp(judgment);
   await checkRange(judgment);
   if (recipientId) {
@@ -48,7 +48,7 @@ function checkStatus(
   ensure(!isBarred, 'ACCOUNT_FROZEN', { address, errorId: judgment.errorId(errorId) });
 }
 
-/** The pay secret signs, too, once an account has one. The signatures themselves are checked with the body. */
+/** An account with a pay password must also sign with that key. The signatures themselves are checked with the body. */
 function checkSecondPublicKey({ secondPublicKey: key }: AccountInfo, transaction: Transaction): void {
   const { senderSecondPublicKey, signSignature } = transaction;
   const named = about(transaction);
@@ -67,7 +67,7 @@ function checkHeights({ transaction, generation, height }: Judgment): void {
   const named = generation === 'dunmore' ? {} : { signature };
   if (first > height) {
     const reason = `applyBlockHeight ${first} must less than currntBlockHeight ${height}`;
-    // It is only early: the same transaction may pass later.
+    // "minor", because the transaction is only early: it may pass later.
     throw Object.assign(refusal('INVALID_TRANSACTION_APPLY_BLOCK_HEIGHT', { ...named, reason }), {
       SEVERIFY: 'minor',
     });
@@ -95,7 +95,7 @@ async function checkMagics({ transaction, config, book }: Judgment): Promise<voi
   });
 }
 
-/** Clocks differ a little: what was young enough for the forger of a block is so for all who take the block. */
+/** Refuses a timestamp in the future. If this node's clock is behind, the block's own time counts. */
 function checkTimestamp({ transaction, verifiers: { timeHelper }, host }: Judgment): void {
   const { timestamp } = transaction;
   const now = Math.max(timeHelper.getTimestamp(), host.blockTime ?? 0);
@@ -109,7 +109,7 @@ function checkTimestamp({ transaction, verifiers: { timeHelper }, host }: Judgme
   });
 }
 
-/** Who may answer: nobody in particular, addresses, users of DApps, or those who come under a name. */
+/** Refuses a range that names an unknown DApp (type 2) or location name (type 4). Type 1 lists addresses, 0 nothing. */
 async function checkRange({ transaction, config, book }: Judgment): Promise<void> {
   const { rangeType, range } = transaction;
   ensure([0, 1, 2, 4].includes(rangeType), 'UNKNOWN_RANGE_TYPE', { rangeType });
@@ -131,7 +131,7 @@ function checkSize({ transaction, config }: Judgment): void {
   });
 }
 
-/** The sender has bought the use of the DApp, and votes for its possessor where that is a delegate with voters. */
+/** The sender must have bought the DApp if it has a price, and must vote for its possessor if he accepts votes. */
 async function checkDApp(judgment: Judgment): Promise<void> {
   const { transaction, book, host } = judgment;
   const { dappid, fromMagic, senderId } = transaction;
@@ -161,7 +161,7 @@ async function checkLocationName(judgment: Judgment): Promise<void> {
   ensure(name, 'LOCATION_NAME_IS_NOT_EXIST', { locationName, errorId });
 }
 
-/** By what refusals name a transaction. */
+/** How refusals name a transaction. */
 function about({ signature, senderId, applyBlockHeight, type }: Transaction) {
   return { signature, senderId, applyBlockHeight, type };
 }

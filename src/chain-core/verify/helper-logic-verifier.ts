@@ -16,7 +16,7 @@ import { FROZEN_STATES, STATUS } from '#chain-core/model/statuses';
 import { Inject, Injectable } from '#toolkit/module-store';
 import type { Lookup, PossessionTest } from './ledger-book';
 
-/** What the checks ask: a host, or a book of changes over one. */
+/** What the checks read from: the host, or a `LedgerBook` with changes on top of it. */
 export type ChainReader = Pick<
   AccountGetterHelper,
   Lookup | PossessionTest | 'getAccountInfo' | 'isPossessFrozenAssetExceptMain'
@@ -33,7 +33,7 @@ export type Possession = (typeof possessions)[number];
 
 type Config = Pick<ChainConfig, 'magic' | 'assetType'>;
 
-/** What exists under an id, by the word that refusals have for the id. */
+/** The lookup of everything that has an id, by the id's name in refusals. */
 const existing = {
   assetType: { lookup: 'getAsset', missing: 'NOT_EXIST', errorId: undefined },
   dappid: { lookup: 'getDApp', missing: 'DAPPID_IS_NOT_EXIST', errorId: 'DAPPID_NOT_EXIST' },
@@ -64,8 +64,8 @@ type Existing<K extends Kind> = NonNullable<
 >;
 
 /**
- * Checks against the state of the chain that many transactions share. The state is that of the host, unless the caller
- * brings another reader.
+ * Checks against the chain's state that many types share. Most of those called `is…` return no boolean: they throw.
+ * They read from the host, unless the caller passes another `reader`.
  */
 @Injectable('helperLogicVerifier', { dependencies: ['config'] })
 export class HelperLogicVerifier {
@@ -73,7 +73,7 @@ export class HelperLogicVerifier {
 
   constructor(private readonly configHelper: ChainConfig) {}
 
-  /** Records and lists are copied to any depth; everything else is taken as it is. */
+  /** Copies records and lists to any depth. Instances of classes become plain records. */
   deepClone<T>(value: T): T {
     if (typeof value !== 'object') return value;
     const copy = (member: unknown) => (member === null ? null : this.deepClone(member));
@@ -81,7 +81,7 @@ export class HelperLogicVerifier {
     return Object.fromEntries(Object.entries(value ?? {}).map(([key, member]) => [key, copy(member)])) as T;
   }
 
-  // Existence: gives the record, which must come from the chain that the caller names
+  // Existence: returns the record, and refuses one that is missing or comes from another chain than `chainName`
 
   readonly isDAppExist = this.existence('dappid');
   readonly isLocationNameExist = this.existence('locationName');
@@ -132,7 +132,7 @@ export class HelperLogicVerifier {
 
   // Accounts
 
-  /** @param accounts that are known by now, by address. The record is put there, for all who look after. */
+  /** @param accounts known records by address. The account's is added, for later calls. */
   async getAccountForce(
     accounts: Record<string, AccountInfo>,
     address: string,
@@ -145,14 +145,14 @@ export class HelperLogicVerifier {
     return (accounts[address] = account);
   }
 
-  /** Some chains let accounts of other states possess something. */
+  /** On the home chain, any status but `FREE` counts as frozen. */
   isFrozen({ accountStatus }: Pick<AccountInfo, 'accountStatus'>): boolean {
     return this.configHelper.generation.name === 'homeChain'
       ? accountStatus !== STATUS.FREE
       : FROZEN_STATES.includes(accountStatus);
   }
 
-  /** An account that nobody knows yet is not frozen. */
+  /** Despite its name, throws if the account is frozen. An unknown account passes. */
   async isAccountFrozen(
     address: string,
     height: number,
@@ -165,14 +165,14 @@ export class HelperLogicVerifier {
     });
   }
 
-  /** An account that is to be frozen has nothing that would be lost with it: no other assets, first of all. */
+  /** Despite its name, throws if the account has other assets: they would be lost when the account is frozen. */
   async isPossessAssetExceptChainAsset(
     address: string,
     assets: AccountAssets,
     reader: ChainReader | Config = this.accountGetterHelper,
     { assetType: mainAssetType }: Config = this.configHelper,
   ): Promise<void> {
-    // Hosts of the home chain bring no reader: their configuration stands in its place.
+    // Hosts of the home chain pass their configuration in place of a reader.
     if ('assetType' in reader) return this.isPossessAssetExceptChainAsset(address, assets, undefined, reader);
     for (const types of Object.values(assets))
       for (const [assetType, { assetNumber }] of Object.entries(types))
@@ -180,6 +180,8 @@ export class HelperLogicVerifier {
     const hasFrozen = await reader.isPossessFrozenAssetExceptMain(address);
     ensure(!hasFrozen, 'POSSESS_FROZEN_ASSET_EXCEPT_CHAIN_ASSET');
   }
+
+  // Possessions: despite their names, these throw if the account has one
 
   readonly isDAppPossessor = this.possession('isDAppPossessor', 'DApp id possessor');
   readonly isLnsPossessorOrManager = this.possession(
@@ -193,7 +195,7 @@ export class HelperLogicVerifier {
     'Certificate applicant or possessor',
   );
 
-  /** None of these. @param ignored what the account may have all the same. */
+  /** Throws if the account has any of the above. @param ignored a kind of possession that it may have. */
   async isChainAssetPossessor(
     address: string,
     config?: Config,

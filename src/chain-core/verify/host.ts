@@ -8,12 +8,12 @@ import type {
 import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
 import type { CustomTransactionCenter } from '#chain-core/transactions/types/custom-type';
 
-/** What the host keeps, as far as transactions are judged by it. */
+/** What the checks need of the host. */
 export interface Host {
   readonly accounts: AccountGetterHelper;
   readonly transactions: TransactionGetterHelper;
   readonly customTransactionCenter?: CustomTransactionCenter;
-  /** Hears the events that have passed. */
+  /** Gets each event after its check has passed. */
   readonly emitter?: ApplyEmitter;
   /** The timestamp of the block, where there is one already. */
   readonly blockTime?: number;

@@ -12,7 +12,7 @@ import type { Host } from './host';
 import type { AssetId, LedgerBook } from './ledger-book';
 import type { TransactionLogicVerifierCore } from './transaction-logic-verifier-core';
 
-/** One transaction before the state of the chain, with all that its checks need. */
+/** One transaction that is being checked against the chain's state, with all that its checks need. */
 export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
   readonly config: ChainConfig = this.verifiers.config;
   readonly generation: GenerationName = this.config.generation.name;
@@ -23,7 +23,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     readonly host: Host,
     readonly transaction: TransactionOf<Key>,
     readonly book: LedgerBook,
-    /** Collects what promises and macros release: it is judged after all transactions beside this one. */
+    /** Collects what promises and macro calls release, to be judged last. Without it, they are judged at once. */
     private readonly released?: Transaction[],
   ) {}
 
@@ -40,7 +40,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     return TransactionErrorId[this.generation][name];
   }
 
-  /** Judges a transaction that this one carries, by what this one has changed so far. */
+  /** Judges a transaction inside this one, on top of the changes so far. With `takesEffect`, its own changes stay. */
   async judgeCarried(
     carried: TransactionOf<TransactionTypeKey>,
     takesEffect = true,
@@ -54,7 +54,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     if (takesEffect) book.close();
   }
 
-  /** In the order in which they take effect: what they release comes after all of them, but on the home chain at once. */
+  /** Judges all in the order in which they take effect: what they release comes last, on the home chain at once. */
   async judgeAllCarried(transactions: readonly Transaction[]): Promise<void> {
     const released = this.generation === 'homeChain' ? undefined : (this.released ?? []);
     for (const carried of transactions) {
@@ -65,13 +65,16 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     for (const transaction of released) await this.judgeCarried(transaction);
   }
 
-  /** Refuses what takes effect twice. Checks of the body do not see what a promise stands for. */
+  /**
+   * Refuses a transaction that would take effect twice. The body's checks miss this: they don't see what a promise
+   * holds.
+   */
   checkOnce({ signature }: Transaction): void {
     const detail = { prop: `transactions ${signature}`, target: 'multiple' };
     ensure(this.book.isFirst(signature), 'SHOULD_NOT_DUPLICATE', detail);
   }
 
-  /** Judges what was promised, or what a macro yields. */
+  /** Judges what a promise or a macro call releases, at once or when its turn comes. */
   async judgeReleased(transaction: Transaction): Promise<void> {
     if (this.released) this.released.push(transaction);
     else await this.judgeCarried(transaction);

@@ -9,7 +9,7 @@ import type {
 import { ensure } from '#chain-core/model/errors/refusals';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 
-/** What a host is asked for by ids, and whether it is told the height. */
+/** The host's lookups by id, and whether they also take the height. */
 const lookups = {
   getAsset: false,
   getFrozenAsset: false,
@@ -27,7 +27,7 @@ const lookups = {
 export type Lookup = keyof typeof lookups;
 export type Entry<L extends Lookup> = NonNullable<Awaited<ReturnType<AccountGetterHelper[L]>>>;
 
-/** Whether an account possesses something of a kind. */
+/** The host's tests for possessions, with the lookup of each kind's records. */
 const possessionTests = {
   isDAppPossessor: 'getDApp',
   isLnsPossessorOrManager: 'getLocationName',
@@ -38,10 +38,10 @@ const possessionTests = {
 } as const;
 export type PossessionTest = keyof typeof possessionTests;
 
-/** The questions that a book answers as a host does. The height is its own. */
+/** Methods that a book has in common with the host. Callers can leave out the height: the book has its own. */
 type Answers = Pick<AccountGetterHelper, Lookup | PossessionTest>;
 
-/** Where a book begins. */
+/** Reads the chain's state for a book. */
 export interface ChainSource {
   readonly accounts: AccountGetterHelper;
   readonly mainAssetType: string;
@@ -60,9 +60,9 @@ interface Change {
 }
 
 /**
- * The state of the chain at a height, with what the transactions under judgment change in it. The host's records are
- * read once and never changed. A transaction that others carry gets a book over theirs: what it changes counts for the
- * others when it passes, and is forgotten when it does not.
+ * The chain's state at a height, plus the changes of the transactions under judgment. The host's records are read once
+ * and never changed. A transaction inside another gets its own book on top of the outer one's: `close` makes its
+ * changes visible there, and without `close` they are gone.
  */
 export class LedgerBook implements Answers {
   private readonly changes = new Map<string, Change>();
@@ -85,12 +85,12 @@ export class LedgerBook implements Answers {
     return new LedgerBook(this.source, this.height, this);
   }
 
-  /** Writes the changes into the book below. */
+  /** Writes the changes into the book below, that of the outer transaction. */
   close(): void {
     for (const [key, change] of this.changes) this.below!.changes.set(key, change);
   }
 
-  // What goes by an id
+  // Records with an id
 
   async find<L extends Lookup>(lookup: L, ids: readonly string[]): Promise<Entry<L> | undefined> {
     const ask = this.source.accounts[lookup] as (...ids: unknown[]) => unknown;
@@ -140,7 +140,7 @@ export class LedgerBook implements Answers {
     this.change(lookup, ids, entry);
   }
 
-  /** What the transactions have changed of a kind, with its ids. */
+  /** Yields all changes of one kind, those of inner transactions first. */
   *changed(kind: Change['kind']): Iterable<Change> {
     for (const change of this.changes.values()) if (change.kind === kind) yield change;
     if (this.below) yield* this.below.changed(kind);
@@ -197,7 +197,7 @@ export class LedgerBook implements Answers {
     this.change('balance', [address, magic, assetType], amount);
   }
 
-  /** All that the account has, of any asset. */
+  /** The account's balances of all assets. */
   async holdings(address: string): Promise<AccountAssets> {
     const { accountAssets = {} } = (await this.readAccount(address)) ?? {};
     const ids = [...this.changed('balance')].flatMap(({ ids }) => (ids[0] === address ? [ids.slice(1)] : []));
@@ -237,14 +237,14 @@ export class LedgerBook implements Answers {
     return this.read('readAccount', [address], () => this.source.readAccount(address, this.height));
   }
 
-  /** False when it was asked for the same ids before: some things may happen only once. */
+  /** True only at the first call with these ids, for what may happen only once. */
   isFirst(...ids: readonly string[]): boolean {
     const isKnown = this.findChange(keyOf('once', ids));
     this.change('once', ids, true);
     return !isKnown;
   }
 
-  // Pages
+  // Reading and changing
 
   private async read<T>(
     kind: Lookup | 'readAccount',
@@ -267,7 +267,7 @@ export class LedgerBook implements Answers {
   }
 }
 
-/** Strangers choose some of the ids: one that holds a separator must not look like two. */
+/** Puts a length before each id: strangers choose some of them, and one with a space must not look like two. */
 function keyOf(kind: string, ids: readonly string[]): string {
   let key = kind;
   for (const id of ids) key += ` ${id.length} ${id}`;

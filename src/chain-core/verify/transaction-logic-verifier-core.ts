@@ -18,8 +18,8 @@ import { verifierRules } from './rules/verifiers';
 import type { TransactionLogicVerifierBase } from './transaction-logic-verifier';
 
 /**
- * Judges whether the chain can take a transaction. The host's helpers must be among the core's modules by then; their
- * answers are those for the block that is being built.
+ * Judges whether the chain can take a transaction. Add the host's helpers to the core's modules first: they answer for
+ * the block that is being built.
  */
 @Injectable('transactionLogicVerifierCore', {
   dependencies: [
@@ -48,8 +48,8 @@ export class TransactionLogicVerifierCore {
   ) {}
 
   /**
-   * All that a block's transaction must pass, but for its body and signatures and for the proof of work: the first
-   * check that fails refuses it. The same call for every chain and every type.
+   * Runs all checks of a transaction for a block, except those of its body, signatures and proof of work. Throws the
+   * first refusal. Works for every chain and every type.
    * @param blockTime the block's timestamp, if there is one already.
    */
   async judge(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
@@ -70,12 +70,12 @@ export class TransactionLogicVerifierCore {
     return this.getTransactionLogicVerifier(key);
   }
 
-  /** @param code alone: "AST-02". */
+  /** @param code the last part of a type: "AST-02". */
   getTransactionLogicVerifierFromBaseType(code: string): TransactionLogicVerifierBase {
     return this.getTransactionLogicVerifierFromType(`--${code}`);
   }
 
-  /** The home chain takes no new chains. */
+  /** The home chain registers no other chains. */
   private isJudged(key: TransactionTypeKey): boolean {
     return !!verifierRules[key] && (key !== 'REGISTER_CHAIN' || this.config.generation.delegates);
   }

@@ -26,8 +26,8 @@ export interface FeeCheckResult {
 }
 
 /**
- * Judges the transactions of one type, and keeps nothing of them. The getters are the host's own, unless a caller brings
- * others.
+ * Judges the transactions of one type, and keeps no state between calls. Reads from the host, unless the caller passes
+ * other getters.
  */
 export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = TransactionTypeKey> {
   protected readonly config = this.verifiers.config;
@@ -41,14 +41,14 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   // Against the state of the chain
 
-  /** The changes of a refused transaction are gone with its book. */
+  /** Returns a book with the transaction's changes. */
   async judgeBy(host: Host, transaction: TransactionOf<Key>, height: number): Promise<LedgerBook> {
     const book = new LedgerBook({ ...host, mainAssetType: this.config.assetType }, height);
     await this.judge(new Judgment(this.verifiers, host, transaction, book));
     return book;
   }
 
-  /** Whatever the transaction changes goes into the book of the judgment. The first check that fails refuses it. */
+  /** Writes the transaction's changes into the judgment's book. The first check that fails throws. */
   async judge(judgment: Judgment<Key>): Promise<void> {
     const record = judgment.transaction.record as ModelOf<Key>;
     for (const name of checkOrder[judgment.generation]) await this.checks[name]?.(record, judgment);
@@ -66,7 +66,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     },
   };
 
-  /** One after the other, so that each sees what those before it have changed. */
+  /** Judges the events in order, because each sees the changes of those before it. */
   private async judgeEffects(judgment: Judgment): Promise<void> {
     const { transaction, generation, host } = judgment;
     const events: ApplyTransactionEvent[] = [];
@@ -76,7 +76,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     const effects = effectsOf.forceGet(generation);
     const ignored = this.rules.ignored?.[generation] ?? [];
     for (const event of events) {
-      // Transactions inside this one are judged by themselves.
+      // Transactions inside this one are judged separately.
       if (event.transaction !== transaction) continue;
       const known = effects.get(event.type);
       if (known && !ignored.includes(known.name)) await known.effect(event.applyInfo, judgment);
@@ -85,8 +85,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * The same, and all that hosts ask besides: the fee, the blobs, whether it is there already, or has been answered by
-   * the same account. What the transaction carries is asked the same.
+   * Runs all checks of a host: repetition, fee, size of blobs, second answers and number of new delegates, then
+   * `judgeBy`. Transactions inside this one must pass the same checks.
    */
   async judgeAll(transaction: TransactionOf<Key>, height: number, blockTime?: number): Promise<void> {
     await this.checkRepeatInBlockChainTransaction(transaction, height);
@@ -105,7 +105,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return this.checkTrsFeeAndMiningMachineFeeAndWebFee(transaction, byteLength);
   }
 
-  /** Each transaction inside pays for itself. @param feePerByte what the node asks, if more than its chain. */
+  /** Each transaction inside pays its own fee. @param feePerByte what the node asks, if more than its chain. */
   checkTrsFeeAndMiningMachineFeeAndWebFee(
     transaction: Transaction,
     byteLength: number,
@@ -123,7 +123,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return result;
   }
 
-  /** A long list must pay for its entries before anything is looked up for them. */
+  /** Refuses a long list that doesn't pay for its entries, before anything is looked up for them. */
   private checkEntries(transaction: Transaction): void {
     const entries = transaction.record && entriesIn(this.key, transaction.record);
     if (entries === undefined) return;
@@ -132,7 +132,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     if (BigInt(transaction.fee) < minFee) refuseFee(this.verifiers, String(minFee));
   }
 
-  /** @param limit of the node, if it takes less than its chain. */
+  /** @param limit the node's own, if lower than its chain's. */
   checkTransactionBlobSize(transaction: Transaction, limit = Infinity): void {
     const { maxBlobSizePerTransaction, maxBlockBlobSize } = this.config;
     const field = Math.min(limit, maxBlobSizePerTransaction ?? maxBlockBlobSize ?? Infinity);
@@ -153,7 +153,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(count === 0, 'ALREADY_EXIST', { prop, target: 'untreated transaction' });
   }
 
-  /** @param allowed how often the chain has it already, rightly. */
+  /** @param allowed how many copies the chain may have. */
   async checkRepeatInBlockChainTransaction(
     transaction: Transaction,
     height: number,
@@ -181,7 +181,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(found <= (allowed && count), 'ALREADY_EXIST', { prop, target: 'blockChain' });
   }
 
-  /** Of a gift, a trust or an offer that can be answered once by an account. */
+  /** Refuses an account's second answer to one gift, trust or special offer. */
   async checkSecondaryTransaction(
     transaction: Transaction,
     height: number,
@@ -206,9 +206,9 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     });
   }
 
-  // More that hosts ask
+  // Checks that hosts also call separately
 
-  /** @param participation of the sender, by which the work is measured that it owes. */
+  /** @param participation of the sender, which decides how much work the transaction needs. */
   async checkTransactionPowOfWork(
     { senderId, signature }: Transaction,
     height: number,
@@ -230,8 +230,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * A round takes so many new delegates. The first round takes those of the first block as well.
-   * @param added how many the transaction brings, with those inside it.
+   * Refuses more new delegates than a round may get. The first round also has room for those of the genesis block.
+   * @param added how many the transaction registers, with those inside it.
    */
   async checkRegisterDelegateQuota(
     height: number,
@@ -252,23 +252,24 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
       transactionCore.transactionHelper.keyOf(type) === 'DELEGATE';
     const added = all.filter(isDelegate).length;
     if (!added) return;
-    // Nobody becomes a delegate in the first round: nodes want its last block to list those of the first block alone.
+    // Nobody can register in the first round: other nodes expect its last block to list only the genesis block's
+    // delegates.
     const round = blockHelper.calcRoundByHeight(height);
     ensure(round > 1, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
     await this.checkRegisterDelegateQuota(height, undefined, added);
   }
 
-  /** Ids of certificates can begin with the height of their issue: "120:diploma". Here, with that height or a later one. */
+  /** Refuses new certificates whose id begins with a lower height ("120:diploma"). Ids without a height pass. */
   checkCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.checkOnChainHeight(id, height);
   }
   checkOnChainHeight(certificateId: string, height: number): void {
     const { prop, target, issuedAt } = issueOf(certificateId);
-    // An id without a height passes.
+    // NaN, for an id without a height, passes.
     ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 
-  /** The height in the id must be this one. */
+  /** Despite its name, throws if the id of a new certificate doesn't begin with this height. */
   isCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.isOnChainHeight(id, height);
   }
@@ -279,8 +280,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * Names what only one transaction at a time may claim or answer, such as a DApp's id. A host keeps transactions apart that
-   * name the same.
+   * Names what only one transaction at a time may claim or answer, such as a DApp's id. Hosts don't judge two
+   * transactions at once that have a name in common.
    */
   getLockData(transaction: TransactionOf<Key>): string[] {
     const keys = this.rules.locks?.(transaction.record as ModelOf<Key>, transaction) ?? [];
@@ -290,7 +291,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return [...carried, ...keys].filter((key) => key !== undefined);
   }
 
-  /** What the transaction carries, now or as a promise, with its verifiers. */
+  /** The transactions inside this one, promised ones included, each with its verifier. */
   private *held(transaction: Transaction): Iterable<[Transaction, TransactionLogicVerifierBase]> {
     const { carried, kept } = transaction;
     for (const inner of this.key === 'PROMISE' && kept ? [kept] : carried)

@@ -14,7 +14,7 @@ export interface SampleOptions {
   readonly host?: Partial<HostModules>;
 }
 
-/** The modules of a chain core before any of its services is there. */
+/** A chain core's modules, without any services yet. */
 export function sampleModules(generation: GenerationName, options: SampleOptions = {}): ModuleStroge {
   const document = documents[generation];
   const asset = { genesisAsset: { ...document.asset.genesisAsset, ...options.genesis } };
@@ -22,7 +22,7 @@ export function sampleModules(generation: GenerationName, options: SampleOptions
   return new ModuleStroge([['config', config], ...Object.entries(options.host ?? {})]);
 }
 
-/** A host that has these blocks, of which each record says what the test needs. */
+/** A host with these blocks. A record has only the fields that the test needs. */
 export function hostWith(generation: GenerationName, records: readonly object[]) {
   const Block = blockModels(generation).KM.get(BlockType.COMMON)!;
   const blocks = records.map(

@@ -9,7 +9,7 @@ import { linkedEndpoints, type Carrier } from './linked-endpoints';
 
 export interface SamplePeers {
   readonly modules: ModuleStroge;
-  /** The one that asks, and the one that is asked. */
+  /** `[0]` sends the requests, `[1]` answers them. */
   readonly [0]: ChainChannel;
   readonly [1]: ChainChannel;
   readonly ends: readonly [ChainChannelEndpoint, ChainChannelEndpoint];
@@ -28,7 +28,7 @@ export function samplePeers(
 
 const generator = createKeypair('generator');
 
-/** A signed block without a chain around it. */
+/** A signed block that belongs to no chain. */
 export function sampleBlock(height: number, changes: object = {}, generation: GenerationName = 'general') {
   const Block = blockModels(generation).KM.get(BlockType.COMMON)!;
   const block = Block.fromObject({

@@ -6,9 +6,9 @@ import type { Judgment } from '../judgment';
 import type { EffectsOf } from './effect';
 import { checkMainBalance, checkOtherAssets, checkPossessions } from './freezing';
 
-/** What transactions change about accounts, and the chains that they make known. */
+/** Effects on accounts and votes, and the registration of other chains and of migrations. */
 export const accountEffects = {
-  /** An account can be frozen only once, whatever for. */
+  /** Refuses to freeze an account twice, whatever the reasons. */
   async frozenAccount({ address, accountStatus }, { book }) {
     const { accountStatus: status = 0 } = (await book.getAccountInfo(address)) ?? {};
     ensure(!FROZEN_STATES.includes(status), 'ACCOUNT_FROZEN', { address, status });
@@ -41,7 +41,7 @@ export const accountEffects = {
   acceptVote: ({ address }, judgment) => setAcceptance(judgment, address, true),
   rejectVote: ({ address }, judgment) => setAcceptance(judgment, address, false),
 
-  /** An account votes with what it had in the round before. */
+  /** An account votes with the equity that it had in the round before. */
   async voteEquity({ address, equity }, judgment) {
     const { book, config, transaction, generation, round } = judgment;
     const { equityInfo } = (await book.getAccountInfo(address)) ?? {};

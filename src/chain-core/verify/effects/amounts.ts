@@ -10,9 +10,9 @@ import { checkFreezable, checkMainBalance } from './freezing';
 
 type AmountChange = ApplyEvents['asset'];
 
-/** Amounts that pass on, are held back or released, and assets that come up or go away. */
+/** Paying, freezing and releasing amounts; issuing and destroying assets. */
 export const amountEffects = {
-  /** Always in the main asset. */
+  /** Fees are always paid in the main asset. */
   async fee(info, judgment) {
     const { mainAsset, generation } = judgment;
     if (generation === 'homeChain') checkMainAsset(info, judgment);
@@ -31,14 +31,14 @@ export const amountEffects = {
       sourceChainMagic: assetInfo.magic,
       assetType: assetInfo.assetType,
       amount: String(BigInt(before?.amount ?? 0) + BigInt(info.sourceAmount)),
-      // What is added to a stake must not release the rest of it early.
+      // An addition to a stake must not release the rest of it early.
       minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, minEffectiveHeight),
       maxEffectiveHeight,
       remainUnfrozenTimes: times && times + (before?.remainUnfrozenTimes ?? 0),
     });
   },
 
-  /** What is released can be spent by later transactions only. */
+  /** Credits nobody in the book, so this transaction can't spend the amount: only later ones can. */
   async unfrozenAsset({ assetInfo, frozenId, recipientId, amount }, judgment) {
     const { magic, assetType } = assetInfo;
     const frozen = await claimable(judgment, recipientId, frozenId, assetInfo);
@@ -64,7 +64,7 @@ export const amountEffects = {
     await checkFreezable(judgment, address);
     const left = await checkMainBalance(judgment, address, config.issueAssetMinChainAsset);
     const ratio = config.maxMultipleOfAssetAndMainAsset;
-    // The first blocks of some networks set no limit.
+    // Some genesis blocks set no limit.
     const most = ratio ? jsbiHelper.multiplyFloorFraction(left, ratio) : BigInt(sourceAmount);
     ensure(BigInt(sourceAmount) <= most, 'PROP_SHOULD_LTE_FIELD', {
       prop: `expectedIssuedAssets ${sourceAmount}`,
@@ -82,7 +82,7 @@ export const amountEffects = {
     book.write('getCurrency', [assetType], { assetType });
   },
 
-  /** The account that got the first issue issues more, and names the one that applied for the asset. */
+  /** Only the account that got the first issue may issue more. It must also name who applied for the asset. */
   async increaseAsset({ address, applyAddress, assetInfo, sourceAmount }, judgment) {
     const asset = await existingAsset(judgment, assetInfo);
     const checkMatch = (name: 'applyAddress' | 'genesisAddress', value: string) =>
@@ -100,7 +100,7 @@ export const amountEffects = {
   async destroyAsset({ assetInfo, sourceAmount }, judgment) {
     await destroy(judgment, assetInfo, sourceAmount, sourceAmount);
   },
-  /** Elsewhere the amount leaves the account with an event of its own before. */
+  /** Only Dunmore debits the account here: on other chains, an `asset` event did so before. */
   async destroyMainAsset(info, judgment) {
     const { mainAsset, generation } = judgment;
     if (generation === 'homeChain') checkMainAsset(info, judgment);
@@ -129,7 +129,7 @@ function checkMainAsset({ assetInfo }: AmountChange, { config }: Judgment): void
   }
 }
 
-/** Fails when the balance would fall below zero. Only the sender and the recipient can lose an amount. */
+/** Refuses a change that makes the balance negative, or debits anybody but the sender and the recipient. */
 async function applyChange(
   judgment: Judgment,
   { address, assetInfo, amount }: AmountChange,
@@ -154,7 +154,7 @@ async function applyChange(
 
 // Frozen amounts
 
-/** Fails unless the amount is frozen, and can be claimed at this height. */
+/** Returns the frozen amount. Refuses one that doesn't exist, or can't be released at this height. */
 async function claimable(
   { book, transaction, generation, height }: Judgment,
   frozenAddress: string,
@@ -216,7 +216,7 @@ async function existingAsset(judgment: Judgment, { magic, assetType }: AssetId):
   return asset;
 }
 
-/** @param shown the amount as the refusal has it. */
+/** @param shown how the refusal writes the amount. */
 async function destroy(judgment: Judgment, asset: AssetId, amount: string, shown: string): Promise<void> {
   const issue = await existingAsset(judgment, asset);
   const { remainAssetPrealnum: left } = issue;

@@ -1,7 +1,7 @@
 import type { ApplyEventName, ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 
-/** Refuses an event that the chain could not bear, and writes what it changes into the book of the judgment. */
+/** Refuses an event that the chain's state doesn't allow, and writes its changes into the judgment's book. */
 export type Effect<Name extends ApplyEventName = ApplyEventName> = (
   info: ApplyEvents[Name],
   judgment: Judgment,

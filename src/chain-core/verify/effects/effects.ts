@@ -21,7 +21,7 @@ interface NamedEffect {
   readonly effect: Effect;
 }
 
-/** By the names that the events have in a generation. Events without an effect are only told to hosts. */
+/** Effects by event name, which depends on the generation. Events without an effect are only passed on to the host. */
 export const effectsOf = new EasyMap((generation: GenerationName) => {
   const named = new Map<string, NamedEffect>();
   for (const [key, effect] of Object.entries(effects)) {

@@ -15,9 +15,9 @@ import { checkNewId, checkNewPossessor, possessionKinds } from './possessions';
 type NewFactory = ApplyEvents['issueEntityFactoryByFrozen'];
 type EntityIssue = Omit<ApplyEvents['issueEntityV1'], 'entityId' | 'taxAssetPrealnum'>;
 
-/** Factories and their entities come up and go, and are taxed. */
+/** Issuing factories, and issuing, destroying and taxing their entities. */
 export const entityEffects = {
-  /** The more main assets an account has, the more entities its factory may issue. */
+  /** The more an account has of the main asset, the more entities its factory may issue. */
   async issueEntityFactoryByFrozen(info, judgment) {
     const { config, generation } = judgment;
     const { address, entityPrealnum } = info;
@@ -75,7 +75,7 @@ export const entityEffects = {
     book.write('getEntity', [sourceChainMagic, entityId], { ...entity, status: STATUS.GONE });
   },
 
-  /** Who gets an entity pays its tax, as it was issued. */
+  /** Refuses a tax that differs from the one set when the entity was issued. */
   async payTax({ sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation }, judgment) {
     const { verifiers, book, config, height } = judgment;
     const isJudged = height > config.lastLaxHeight;
@@ -139,7 +139,7 @@ function factoryOf({ verifiers, book, height }: Judgment, source: Source, factor
   return isEntityFactoryExist(sourceChainName, sourceChainMagic, factoryId, height, book);
 }
 
-/** The transaction has a copy of the factory, which tells its signer what an entity costs. */
+/** Refuses a wrong copy of the factory: the copy told the transaction's signer what an entity costs. */
 function checkFactory({ transaction }: Judgment, factory: EntityFactory, label: string): void {
   const [record] = transaction.asset.values as { readonly entityFactory?: IssueEntityFactoryModel }[];
   const copy = record.entityFactory?.toJSON();
@@ -202,12 +202,12 @@ async function issue(
   const { remainEntityPrealnum: left, purchaseAssetPrealnum: price } = factory;
   ensure(left > 0n, 'ISSUE_ENTITY_TIMES_USE_UP', { entityFactory: factoryId });
   ensure(left >= entities.length, 'NOT_ENOUGH_ISSUE_ENTITY_TIMES', { entityFactory: factoryId });
-  // Of many, none is looked up while the factory has issued nothing.
+  // A new factory has no entities yet, which saves the lookups for a long list.
   if (!('entityStructList' in info) || left !== factory.entityPrealnum)
     for (const { entityId } of entities)
       await checkNewId(judgment, possessionKinds.Entity, sourceChainMagic, entityId);
 
-  // The balance is that after the fee alone: price and deposit are still to be paid.
+  // The book has subtracted only the fee so far: price and deposit are still to be paid.
   const balance = (await book.balance(address, mainAsset)) - BigInt(price);
   const checkBalance = (isEnough: boolean, least: string) =>
     ensure(isEnough, 'ASSET_NOT_ENOUGH', {

@@ -2,7 +2,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { Possession } from '../helper-logic-verifier';
 import type { Judgment } from '../judgment';
 
-/** An account that is to be frozen has nothing but the main asset, or it would lose the rest. */
+/** Refuses to freeze an account that has more than the main asset: it would lose the rest. */
 export async function checkFreezable(judgment: Judgment, address: string): Promise<void> {
   await checkOtherAssets(judgment, address);
   await checkPossessions(judgment, address);
@@ -13,7 +13,7 @@ export async function checkOtherAssets({ verifiers, book }: Judgment, address: s
   await verifiers.helperLogicVerifier.isPossessAssetExceptChainAsset(address, holdings, book);
 }
 
-/** @param ignored what the account may have all the same. */
+/** @param ignored a kind of possession that the account may have. */
 export async function checkPossessions(
   { verifiers, book, config }: Judgment,
   address: string,
@@ -22,7 +22,7 @@ export async function checkPossessions(
   await verifiers.helperLogicVerifier.isChainAssetPossessor(address, config, book, ignored);
 }
 
-/** Gives what the account has of the main asset, its fee paid. */
+/** Returns the account's balance in the main asset, after the fee. Refuses one below `least`. */
 export async function checkMainBalance(
   judgment: Judgment,
   address: string,

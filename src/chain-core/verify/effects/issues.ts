@@ -11,7 +11,7 @@ type RecordValue = ApplyEvents['setLnsRecordValue']['addRecord'] & {
   readonly recordValue: string;
 };
 
-/** DApp ids, location names and certificates come up, are looked after, and go away. */
+/** Issuing, changing and deleting DApp ids, location names and certificates. */
 export const issueEffects = {
   async issueDApp(info, judgment) {
     const { sourceChainMagic, dappid, type, purchaseAsset } = info;
@@ -27,7 +27,7 @@ export const issueEffects = {
     judgment.book.write('getCertificate', [sourceChainMagic, certificateId], { ...issued(info), type });
   },
 
-  /** Nobody destroys a certificate of type 0. One of type 1 goes only while its applicant has it. */
+  /** A certificate of type 0 can't be destroyed, one of type 1 only while its applicant possesses it. */
   async destroyCertificate({ sourceChainName, sourceChainMagic, certificateId }, judgment) {
     const { verifiers, book, height, transaction } = judgment;
     const find = verifiers.helperLogicVerifier.isCertificateExist;
@@ -156,7 +156,7 @@ export const issueEffects = {
   | 'setLnsRecordValue'
 >;
 
-/** A possession as it is issued. */
+/** The fields that every new possession gets. */
 function issued(info: Omit<ApplyEvents['registerLocationName'], 'name'>) {
   const { sourceChainName, sourceChainMagic, possessorAddress, address: applyAddress, status } = info;
   return { sourceChainName, sourceChainMagic, possessorAddress, applyAddress, status };
@@ -182,7 +182,7 @@ async function checkManager(judgment: Judgment, address: string): Promise<void> 
   ensure(!account || !helper.isFrozen(account), 'ACCOUNT_FROZEN', { address, errorId });
 }
 
-// Record values are texts of strangers
+// Records: strangers choose the values, so one can be called "constructor"
 
 type Records = LocationName['records'];
 

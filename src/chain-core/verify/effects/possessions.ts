@@ -9,16 +9,16 @@ import type { Judgment } from '../judgment';
 import type { Effect } from './effect';
 
 /**
- * What is held as a whole is issued, frozen, released and handed over alike. The kinds differ in the order of their
- * tests, which decides the refusal that callers see.
+ * DApp ids, location names, entities and certificates are issued, frozen, released and handed over in the same way. The
+ * kinds differ in the order of their tests, which decides the refusal that callers see.
  */
 interface Kind {
   readonly lookup: 'getDApp' | 'getLocationName' | 'getEntity' | 'getCertificate';
   readonly exists: 'isDAppExist' | 'isLocationNameExist' | 'isEntityExist' | 'isCertificateExist';
-  /** The id in events, and in refusals. */
+  /** The name of the id's field in events; `shownId` is its name in refusals. */
   readonly id: string;
   readonly shownId: string;
-  /** In refusals: "dapp frozenId", "dapp possessor". */
+  /** Names of the kind in refusals: "dapp frozenId", "dapp possessor". */
   readonly words: readonly [frozen: string, possessed: string];
   readonly taken: readonly [ErrorKey, TransactionErrorIdName];
   readonly notPossessor: readonly [ErrorKey, TransactionErrorIdName];
@@ -98,7 +98,7 @@ interface Tested {
   readonly possession: Possession & { readonly type?: unknown };
   readonly info: PossessionInfo;
   readonly judgment: Judgment;
-  /** By what refusals name it. */
+  /** The id, as refusals show it. */
   readonly named: Readonly<Record<string, string>>;
 }
 type Test = (tested: Tested) => void;
@@ -147,7 +147,7 @@ function checkParty({ kind, possession, judgment }: Tested, party: 'senderId' | 
   });
 }
 
-/** What the events about possessions tell, whatever the kind. The id stands under the name that the kind has for it. */
+/** The fields that events have for every kind. The field of the id differs: `Kind.id` is its name. */
 interface PossessionInfo {
   readonly address: string;
   readonly sourceChainName: string;
@@ -184,7 +184,7 @@ function changing(
   };
 }
 
-/** Fails when the account that gets something is frozen. */
+/** Refuses to give a possession to a frozen account. */
 export async function checkNewPossessor(
   { verifiers, book, height }: Judgment,
   { address, possessorAddress }: Pick<PossessionInfo, 'address' | 'possessorAddress'>,
@@ -193,7 +193,7 @@ export async function checkNewPossessor(
   await verifiers.helperLogicVerifier.isAccountFrozen(possessorAddress, height, book);
 }
 
-/** An id is given once. */
+/** Refuses an id that is taken. */
 export async function checkNewId(judgment: Judgment, kind: Kind, magic: string, id: string): Promise<void> {
   const { book } = judgment;
   const [key, errorId] = kind.taken;
@@ -212,7 +212,7 @@ const releasing = (word: HoldingWord) =>
 const handingOver = (word: HoldingWord) =>
   changing(possessionKinds[word], 'handOver', ({ possessorAddress }) => ({ possessorAddress }));
 
-/** What is held as a whole changes hands. */
+/** Freezing, releasing and handing over possessions. */
 export const possessionEffects = {
   frozenDApp: freezing('DApp'),
   unfrozenDApp: releasing('DApp'),

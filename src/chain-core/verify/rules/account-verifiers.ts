@@ -4,8 +4,8 @@ import type { ApplyEventName } from '#chain-core/transactions/types/apply-events
 import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
-/** These events are not judged in custom transactions: the host answers for them. */
-const ofHosts: readonly ApplyEventName[] = [
+/** Events of custom transactions that only the host checks. */
+const checkedByHosts: readonly ApplyEventName[] = [
   'issueEntityV1',
   'issueEntityMultiV1',
   'issueEntityFactoryByDestroy',
@@ -19,7 +19,7 @@ const ofHosts: readonly ApplyEventName[] = [
   'changeCertificatePossessor',
 ];
 
-/** Accounts, DApps, other chains, and what the host has made itself. */
+/** Accounts, votes, DApps, other chains, and the host's custom transactions. */
 export const accountVerifiers = {
   SIGNATURE: {},
   DELEGATE: {},
@@ -51,7 +51,7 @@ export const accountVerifiers = {
   REGISTER_CHAIN: { locks: (_, { type }) => [type] },
 
   CUSTOM: {
-    ignored: { general: ofHosts, dunmore: ofHosts },
+    ignored: { general: checkedByHosts, dunmore: checkedByHosts },
     async outcome(_, { host, transaction }) {
       const { customTransactionCenter: center } = host;
       ensure(center?.logicVerify, 'NOT_EXIST', { prop: 'customTransactionCenter', target: 'moduleStroge' });
@@ -61,7 +61,7 @@ export const accountVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** The transaction's copy of the DApp shows its signer what it costs, and to whom. */
+/** Refuses a wrong copy of the DApp: the copy told the transaction's signer the price, and who gets it. */
 async function checkDApp(
   { book, transaction }: Judgment,
   copy: DAppModel,

@@ -5,11 +5,12 @@ import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/tra
 import type { Judgment } from '../judgment';
 
 /**
- * Some transactions answer an earlier one: they name it by its signature, and their bodies were checked by the copy of
- * it that they carry. Here the copy is compared with the original, or a forged one could take what was never offered.
+ * Some transactions answer an earlier one: a grab a gift, an acceptance an offer. They name it by its signature, and
+ * carry a copy of it, by which their bodies were checked. Here the copy is compared with the original: a forged one
+ * could take what was never offered.
  */
 
-/** The earlier transaction, also when another one carried it. */
+/** Finds the earlier transaction, also inside another one. */
 export async function findAnswered<Key extends TransactionTypeKey>(
   judgment: Judgment,
   key: Key,
@@ -22,8 +23,8 @@ export async function findAnswered<Key extends TransactionTypeKey>(
 }
 
 /**
- * @param keys of the types that can be answered.
- * @param stored what the host has under the signature.
+ * Returns the transaction with this signature if it has one of the types.
+ * @param stored what the host has under the signature: the transaction itself, or another one that carries it.
  */
 export async function expectType<Key extends TransactionTypeKey>(
   { verifiers: { transactionCore }, generation }: Judgment,
@@ -43,8 +44,8 @@ export async function expectType<Key extends TransactionTypeKey>(
 }
 
 /**
- * An answer goes to whoever sent the earlier transaction.
- * @param joint what stands between the names and their fields, if refusals name both.
+ * Refuses an answer whose recipient isn't the sender of the earlier transaction.
+ * @param joint stands between type and field in refusals. Without it, they show only the field.
  */
 export function checkAddressee(
   { transaction }: Judgment,
@@ -62,20 +63,20 @@ export function checkAddressee(
   });
 }
 
-/** Early blocks of Dunmore have answers that match nothing. */
+/** False for early blocks of Dunmore, which have answers that don't match the earlier transaction. */
 export function mustMatch({ config, height }: Judgment): boolean {
   return height > config.lastLaxHeight;
 }
 
 // Copies
 
-/** A copy beside its original, with the refusal that shows both. */
+/** Compares a copy with its original. Refusals show what `detail` returns. */
 export class Comparison<T extends object> {
   constructor(
     readonly original: T,
     readonly copy: T,
     private readonly detail: () => Readonly<Record<string, string>>,
-    /** Where refusals find what only one of them has. */
+    /** The copy's path, for refusals of a field that only one of them has. */
     private readonly place: string,
   ) {}
 
@@ -87,7 +88,7 @@ export class Comparison<T extends object> {
     this.check(names.every((name) => this.original[name] === this.copy[name]));
   }
 
-  /** Both have it or neither, and then in all its members alike. */
+  /** Refuses a field that only one of them has, or whose `members` differ. */
   sameOptional(name: keyof T & string, members: readonly string[] = [], missing?: 'PROP_IS_REQUIRE'): void {
     const [original, copy] = [this.original[name], this.copy[name]] as unknown[];
     const detail = { prop: name, target: this.place };
@@ -99,7 +100,7 @@ export class Comparison<T extends object> {
     this.check(isSame);
   }
 
-  /** The same ones, in whatever order. */
+  /** Refuses lists with different entries. Their order doesn't matter. */
   sameList(name: keyof T & string): void {
     const [original, copy] = [this.original[name], this.copy[name]] as (readonly string[])[];
     this.check(original.length === copy.length && original.every((entry) => copy.includes(entry)));
@@ -112,7 +113,7 @@ function memberOf(record: unknown, name: string): unknown {
 
 // Who may answer
 
-/** Whoever knows one of the secrets. That the proof is good was checked with the body. */
+/** If there are keys, the answer must have a proof for one of them. The proof's signature was checked with the body. */
 export function checkKeyOfProof(
   keys: readonly string[],
   proof: { readonly publicKey: string } | undefined,
@@ -130,7 +131,7 @@ export function checkKeyOfProof(
   });
 }
 
-/** Those whom the earlier transaction names: by address, as users of a DApp, or by a location name. */
+/** Refuses an answer from outside the earlier transaction's range of addresses, DApps or location names. */
 export function checkInRange(
   { transaction }: Judgment,
   { rangeType, range }: Transaction,

@@ -21,7 +21,7 @@ export const assetVerifiers = {
     locks: claimed,
   },
 
-  /** The recipient is the account that once applied for the asset. */
+  /** The recipient must be the account that applied for the asset. */
   DESTROY_ASSET: {
     async subject(record, judgment) {
       const { applyAddress } = await assetOf(judgment, record);
@@ -64,7 +64,7 @@ export const assetVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** All else that is frozen has the id of a signature. As a stake, givers could take it back before its time. */
+/** Refuses a signature as a stake's id: gifts and other frozen amounts have those, and senders could take them back. */
 function checkStakeId({ verifiers }: Judgment, stakeId: string, target: string): void {
   const { isValidSignature } = verifiers.transactionCore.baseHelper;
   ensure(!isValidSignature(stakeId), 'PROP_IS_INVALID', { prop: `stakeId ${stakeId}`, target });
@@ -76,13 +76,13 @@ interface NamedAsset {
   readonly assetType: string;
 }
 
-/** The asset exists, and comes from the chain that is named. */
+/** Returns the asset. Refuses one that doesn't exist, or comes from another chain than `sourceChainName`. */
 export function assetOf({ verifiers, book }: Judgment, asset: NamedAsset) {
   const { sourceChainName, sourceChainMagic, assetType } = asset;
   return verifiers.helperLogicVerifier.isAssetExist(sourceChainName, sourceChainMagic, assetType, book);
 }
 
-/** An account that is frozen for an issue of its own receives the main asset only. The home chain lets it have all. */
+/** An account that was frozen for an issue can receive only the main asset, except on the home chain. */
 async function checkRecipient(judgment: Judgment, assetType: string): Promise<void> {
   const { transaction, book, config, generation } = judgment;
   if (generation === 'homeChain') return;

@@ -7,15 +7,15 @@ import { findAnswered } from './answers';
 import type { VerifierTable } from './verifier-rules';
 
 /**
- * Transactions that carry others. Each of those is judged like one by itself, after the fee of the outer one and by what
- * those before it have changed.
+ * Transactions that carry others. Each carried one is judged like any other, after the fee of the outer one and with
+ * the changes of those before it.
  */
 export const compositeVerifiers = {
   MULTIPLE: {
     outcome: ({ transactions }, judgment) => judgment.judgeAllCarried(transactions),
   },
 
-  /** A promise changes nothing before it is resolved. */
+  /** The promised transaction changes nothing before the promise is resolved. */
   PROMISE: {
     existence: ({ transaction: promised }, judgment) => checkIsNew(judgment, promised!),
     async outcome({ transaction: promised }, judgment) {
@@ -23,7 +23,7 @@ export const compositeVerifiers = {
     },
   },
 
-  /** By the account to which the promise was made, and only within the heights of what was promised. */
+  /** Only the promise's recipient can resolve it, and only within the heights of the promised transaction. */
   PROMISE_RESOLVE: {
     async outcome({ promiseId, transaction: copy }, judgment) {
       const { transaction, verifiers, host, height } = judgment;
@@ -75,9 +75,9 @@ function filledIn({ transaction, verifiers, host }: Judgment<'MACRO_CALL'>): Pro
 }
 
 /**
- * The signature in a template is not one over what callers fill in, and a macro can be called again and again. So it
- * moves what belongs to the caller, or to who published the macro and so agreed to it. Where callers say who pays, they
- * can only name themselves.
+ * Keeps macro calls from spending other people's money: a template's signature doesn't cover what callers fill in. So
+ * the sender must be the caller, or the macro's publisher, who agreed to it. If callers fill in the sender, they can
+ * only name themselves.
  */
 function checkConsent(
   { transaction }: Judgment<'MACRO_CALL'>,

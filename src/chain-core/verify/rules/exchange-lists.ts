@@ -8,11 +8,11 @@ import { checkKeyOfProof } from './answers';
 import { checkPaid, isOwn, leastByRatio } from './exchange-matches';
 
 /**
- * Acceptances of several things list them in place of a copy of the offer. Each is compared with what the offer says of
- * the same thing.
+ * An acceptance of several things lists them, and has no copy of the offer. Each thing is compared with the offer's
+ * entry for it.
  */
 
-/** Some of the things are taken, whole or in part. The price is paid once for each of them. */
+/** For acceptances that take some of the things, whole or in part. `beExchangeAssetPrealnum` is paid once per thing. */
 export function matchMulti(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI'>,
@@ -90,7 +90,7 @@ function checkPriceOfSome(
   }
   if (!isAsset({ parentAssetType } as Item))
     return ensure(paid === '1', 'PROP_SHOULD_EQ_FIELD', { prop, field: '1', target });
-  // Certificates are not counted when the price is paid: alone, they would cost nothing.
+  // The price is paid once per thing, but never for certificates: whoever took only certificates would pay nothing.
   const isCounted = taken.some((item) => item.parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
   ensure(isCounted, 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
   for (const { toExchangeAssetPrealnum: amount, assetExchangeWeightRatio: ratio } of entries) {
@@ -101,7 +101,7 @@ function checkPriceOfSome(
     checkPaid(`beExchangeAsset.${prop}`, paid, BigInt(price), 'beExchangeAnyMulti');
 }
 
-/** Takes all, and pays for all. */
+/** For acceptances that take everything, and pay for everything. */
 export function matchMultiAll(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI_ALL'>,
@@ -143,7 +143,7 @@ export function matchMultiAll(
 
 interface Lists {
   readonly taken: readonly Item[];
-  /** The same as the acceptance has them, for refusals. */
+  /** The acceptance's records of what is `taken`, for refusals. */
   readonly entries: readonly object[];
   readonly original: readonly Item[];
   readonly word: 'toExchange' | 'beExchange';
@@ -151,7 +151,7 @@ interface Lists {
   readonly offerTarget: string;
 }
 
-/** @param shown of the original, if not what names it. */
+/** @param shown what the refusal shows of the offer's entry. By default, its ids and types. */
 type Refuse = (shown?: object) => never;
 type CheckAmount = (item: Item, original: Item, index: number, refuse: Refuse) => void;
 
@@ -198,7 +198,7 @@ function compareLists(
   });
 }
 
-/** By what refusals name a thing whose rate or tax is another one. */
+/** What refusals show of a thing whose rate or tax differs. */
 function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
   return {
     toExchangeSource: sourceChainMagic,
@@ -207,7 +207,7 @@ function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
   };
 }
 
-/** Strangers choose both texts, so they are not simply joined. */
+/** As JSON, because strangers choose both texts: simply joined, two different pairs could look the same. */
 function idOf({ sourceChainMagic, assetType }: Item): string {
   return JSON.stringify([sourceChainMagic, assetType]);
 }

@@ -8,13 +8,12 @@ import type { Judgment } from '../judgment';
 import { checkKeyOfProof, Comparison } from './answers';
 
 /**
- * What an acceptance says about its offer must be what the offer says, and it must pay what the offer asks. Whoever
- * takes back an own offer pays nothing.
+ * These acceptances carry a copy of their offer. The copy must be right, and the payment what the offer asks. Senders
+ * who take back their own offer pay nothing.
  */
 
 type Plain<Key extends TransactionTypeKey> = Omit<ModelOf<Key>, keyof MessageModel | '_json'>;
 
-/** Their copies of the offer are compared as a whole. */
 export function matchAsset(
   judgment: Judgment,
   acceptance: Plain<'BE_EXCHANGE_ASSET'>,
@@ -31,7 +30,7 @@ export function matchAsset(
   comparison.same('toExchangeSource', 'beExchangeSource', 'toExchangeChainName', 'beExchangeChainName');
   comparison.same('toExchangeAsset', 'beExchangeAsset', 'toExchangeNumber');
   comparison.sameOptional('exchangeRate', ['prevWeight', 'nextWeight']);
-  // Dunmore's bodies are compared with the rate.
+  // On Dunmore, the check of the body has compared the payment with the rate.
   if (judgment.generation !== 'dunmore') {
     const target = 'BeExchangeAssetTransaction.beExchangeAsset';
     const paidProp = `beExchangeNumber ${paid}`;
@@ -135,8 +134,8 @@ export function leastByRatio(taken: string, ratio: Ratio): bigint {
 }
 
 /**
- * The price is rounded, and half a unit counts as one. Rounding down gives away one unit of what is taken, and no more:
- * if a thousand coins cost one share, whoever takes four hundred pays a share, too.
+ * Returns the least payment for what is taken. The price is rounded, half a unit up. Rounding down may give away no
+ * more than one unit of what is taken: if 1000 coins cost one share, 400 coins also cost one.
  */
 function leastPayment(taken: string, wanted?: IntegerLike, offered?: IntegerLike): bigint {
   const isRate = wanted !== undefined && offered !== undefined && BigInt(offered) > 0n;

@@ -27,13 +27,13 @@ import { matchAny, matchAsset, matchSpecial } from './exchange-matches';
 import { claimed } from './locks';
 import type { VerifierRules, VerifierTable } from './verifier-rules';
 
-/** Whose range refusals speak of, if not of the acceptance's. All nodes spell it like this. */
+/** Types whose refusals name the offer's range, not the acceptance's. All nodes have the misspelling. */
 const rangeOwners: Readonly<Partial<Record<TransactionTypeKey, string>>> = {
   BE_EXCHANGE_ASSET: 'toExchangeAssetTransaction',
   BE_EXCHANGE_SPECIAL_ASSET: 'teExchangeSpecialAssetTransaction',
 };
 
-/** Offers, whose wants must exist, and acceptances, which must keep to the offer. */
+/** Offers, which must want something that exists, and acceptances, which must match their offer. */
 export const exchangeVerifiers = {
   TO_EXCHANGE_ASSET: {
     async subject(offer, judgment) {
@@ -51,7 +51,7 @@ export const exchangeVerifiers = {
       const { offered, wanted } = sidesOfSpecialOffer(offer);
       await assetOf(judgment, [...offered, ...wanted].find(isAsset)!);
     },
-    locks: (offer) => sidesOfSpecialOffer(offer).offered.flatMap(claimedAlone),
+    locks: (offer) => sidesOfSpecialOffer(offer).offered.flatMap(claimedUntaxed),
   },
   BE_EXCHANGE_SPECIAL_ASSET: {
     ...accepting(
@@ -85,7 +85,7 @@ export const exchangeVerifiers = {
 
 type OfferKey = 'TO_EXCHANGE_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'TO_EXCHANGE_ANY_MULTI_ALL';
 
-/** What is wanted exists. That what is offered does, the home chain sees when it is frozen. */
+/** Refuses an offer if what it wants is missing. The home chain checks what is offered only when it is frozen. */
 function offering<Key extends OfferKey>(
   record: string,
   sidesOf: (offer: ModelOf<Key>) => Sides,
@@ -104,11 +104,11 @@ function offering<Key extends OfferKey>(
       for (const item of offered) await checkOffered(judgment, item, targetOf('to'));
       if (record === 'toExchangeAny') await checkWants();
     },
-    locks: (offer) => sidesOf(offer).offered.flatMap(claimedAlone),
+    locks: (offer) => sidesOf(offer).offered.flatMap(claimedUntaxed),
   };
 }
 
-function claimedAlone({ parentAssetType, assetType }: Item): (string | undefined)[] {
+function claimedUntaxed({ parentAssetType, assetType }: Item): (string | undefined)[] {
   return claimed({ parentAssetType, assetType });
 }
 
@@ -125,7 +125,7 @@ async function checkWanted(judgment: Judgment, item: Item, target: string): Prom
   const isWantable = generation !== 'homeChain' || parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE;
   ensure(isWantable, 'PROP_IS_INVALID', { prop, target });
   const { lookup, exists } = kindOf(judgment, item, prop, target);
-  // Only the general chains look at the name of the chain from which it comes.
+  // Only chains of the generation "general" check the name of the chain that the item comes from.
   const known = generation === 'general' ? undefined : await book[lookup](magic, id);
   const chainName = known?.sourceChainName ?? item.sourceChainName;
   const { status } = await verifiers.helperLogicVerifier[exists](chainName, magic, id, height, book);
@@ -142,7 +142,7 @@ function kindOf({ config }: Judgment, { parentAssetType }: Item, prop: string, t
   return possessionKinds[kind.word];
 }
 
-/** The offer is looked up by its signature, and the acceptance compared with it. */
+/** Finds the offer by its signature, and compares the acceptance with it. */
 function accepting<Key extends TransactionTypeKey, Offer extends TransactionTypeKey>(
   key: Key,
   offerKey: Offer,

@@ -11,7 +11,7 @@ import type { VerifierTable } from './verifier-rules';
 
 const grabsOnce = { action: 'grab asset', answered: 'gift' };
 
-/** What is given away, and the shares that others grab of it. */
+/** Gifts, and the shares that others grab of them. */
 export const giftVerifiers = {
   GIFT_ASSET: { subject: async (gift, judgment) => void (await assetOf(judgment, gift)) },
   GIFT_ANY: {
@@ -33,7 +33,7 @@ export const giftVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** A gift of an amount has fewer fields than one of anything. */
+/** `GIFT_ASSET` has fewer fields than `GIFT_ANY`. */
 type Gift = Omit<ModelOf<'GIFT_ASSET'>, keyof MessageModel | '_json'> &
   Partial<Pick<ModelOf<'GIFT_ANY'>, 'parentAssetType' | 'taxInformation'>>;
 type GiftAny = Omit<ModelOf<'GIFT_ANY'>, keyof MessageModel | '_json'>;
@@ -48,7 +48,9 @@ const words = {
   GIFT_ANY: { gift: 'giftAny', grab: 'grabAny', names: ['GrabAnyTransaction', 'GiftAnyTransaction'] },
 } as const;
 
-/** The share is what this account gets of this gift, in the block in which the gift stands. */
+/**
+ * Compares a grab with its gift. A random share depends on the signature of the gift's block, so that must be right.
+ */
 async function checkGrab(
   judgment: Judgment,
   key: keyof typeof words,

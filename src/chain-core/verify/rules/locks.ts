@@ -6,7 +6,7 @@ interface Claimed {
   readonly taxInformation?: { readonly taxCollector: string };
 }
 
-/** What changes hands as a whole, and who is paid a tax for it. Amounts and certificates are claimed by nobody. */
+/** Names for `locks`: a DApp id, location name or entity, and who gets its tax. Amounts and certificates need none. */
 export function claimed({ parentAssetType, assetType, taxInformation }: Claimed): (string | undefined)[] {
   const { DAPP, LOCATION_NAME, ENTITY } = PARENT_ASSET_TYPE;
   const isClaimed = [DAPP, LOCATION_NAME, ENTITY].includes(parentAssetType);

@@ -12,7 +12,7 @@ import { accountOf } from '../frame';
 import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
-/** An account leaves with all that it has, and it arrives on another chain. The certificate's signatures are good by now. */
+/** Takes the whole balance of an account to another chain. The certificate's signatures were checked with the body. */
 export const migrationVerifiers = {
   EMIGRATE_ASSET: {
     async subject({ migrateCertificate }, judgment) {
@@ -68,8 +68,8 @@ function read(text: string, record: string): MigrateCertificate {
 }
 
 /**
- * The other chain is known here, and the certificate means that very chain.
- * @param authority who signed for it. Only what one of its authorities has let go may arrive.
+ * Refuses a certificate if the other chain isn't registered here, or is described wrongly.
+ * @param authority who signed for that chain. Must be one of those whom its genesis block names.
  */
 async function checkChain(
   { book, verifiers }: Judgment,
@@ -97,7 +97,7 @@ async function checkChain(
   );
 }
 
-/** The authority of this chain signs with its pay secret, too, if it has one. */
+/** If the authority of this chain has a pay password, it must also sign with that key. */
 async function checkAuthority(judgment: Judgment, authority: DocumentSignature): Promise<void> {
   const { config, transaction, generation } = judgment;
   const { publicKey, secondPublicKey, signSignature } = authority;
@@ -123,7 +123,7 @@ async function checkAuthority(judgment: Judgment, authority: DocumentSignature):
   ensure(!signSignature, 'CAN_NOT_CARRY_SECOND_SIGNATURE', named);
 }
 
-/** The account is frozen for good. */
+/** Refuses an account that has anything else, except certificates: it is frozen for good. */
 async function checkLeavesNothing(judgment: Judgment): Promise<void> {
   const { book, transaction } = judgment;
   const { senderId } = transaction;
@@ -132,7 +132,7 @@ async function checkLeavesNothing(judgment: Judgment): Promise<void> {
   await checkPossessions(judgment, senderId, 'isCertApplicantOrPossessor');
 }
 
-/** @param fee what the sender still has to pay. */
+/** Refuses a certificate for less than the whole balance. @param fee that the sender still has to pay. */
 async function checkTakesAll(
   { book, mainAsset, transaction }: Judgment,
   { body }: MigrateCertificate,

@@ -13,7 +13,7 @@ export const nameVerifiers = {
   ISSUE_ENTITY_FACTORY: { locks: (_, { type }) => [type] },
   ISSUE_ENTITY_FACTORY_V1: {
     locks: (_, { type }) => [type],
-    // There, the amount is taken when it is destroyed.
+    // Dunmore debits the amount with `destroyMainAsset`.
     ignored: { dunmore: ['asset'] },
   },
   ISSUE_ENTITY: { locks: ({ entityFactoryPossessor }) => [entityFactoryPossessor] },
@@ -21,12 +21,12 @@ export const nameVerifiers = {
     locks: ({ entityFactoryPossessor }) => [entityFactoryPossessor],
   },
 
-  /** The recipient is who issued the entity, and so had its deposit frozen. */
+  /** The recipient must be the account that issued the entity, and so had its deposit frozen. */
   DESTROY_ENTITY: {
     async subject({ transactionSignature, sourceChainMagic, entityId }, judgment) {
       const { host, book, transaction, verifiers, generation, height } = judgment;
       const { recipientId } = transaction;
-      // What a macro issued is in the chain under the call, but the entity still knows its issue.
+      // If a macro issued the entity, the chain has no transaction with this signature, but the entity knows it.
       const entity = await book.getEntity(sourceChainMagic, entityId);
       if (entity?.issueId === transactionSignature && entity.applyAddress === recipientId) return;
       const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
@@ -63,7 +63,7 @@ export const nameVerifiers = {
   },
 
   ISSUE_CERTIFICATE: { locks: (_, { type }) => [type] },
-  /** The recipient is who had it issued. */
+  /** The recipient must be the account that applied for the certificate. */
   DESTROY_CERTIFICATE: {
     async subject({ sourceChainName, sourceChainMagic, certificateId, type }, judgment) {
       const { verifiers, book, transaction, height } = judgment;

@@ -36,7 +36,7 @@ export const trustVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** Who signs has a copy of the trust, with the accounts between which it is. */
+/** Compares the signer's copy of the trust, its sender and its recipient with the original. */
 function checkCopy(
   { transaction, generation }: Judgment,
   { trustSenderId, trustRecipientId, trustAsset: copy }: ModelOf<'SIGN_FOR_ASSET'>,
@@ -46,7 +46,7 @@ function checkCopy(
   const [signing, trusting] = ['SignForAssetTransaction', 'TrustAssetTransaction'];
   const place = isDunmore ? signing : `${signing}.asset.signForAsset`;
   const originalPlace = isDunmore ? trusting : `${trusting}.asset.trustAsset`;
-  // On Dunmore, nothing is frozen for the trust of another sender.
+  // Dunmore needs no check: nothing is frozen for a wrong sender.
   ensure(isDunmore || trustSenderId === senderId, 'SHOULD_BE', {
     to_compare_prop: `trustSenderId ${trustSenderId}`,
     be_compare_prop: `trustSenderId ${senderId}`,

@@ -5,36 +5,36 @@ import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import type { ApplyEventName } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 
-/** Looks at the record of a transaction, and refuses what does not fit the state of the chain. */
+/** Refuses a transaction whose record doesn't fit the chain's state. */
 export type Check<Key extends TransactionTypeKey> = (
   record: ModelOf<Key>,
   judgment: Judgment<Key>,
 ) => void | Promise<void>;
 
 /**
- * What a type adds to what all transactions are judged by. A type's effects need no checks of its own: each is judged
- * by the state that it changes, whatever type has it.
+ * What a type adds to the checks of all transactions. It needs none for its effects: each effect has its own check,
+ * whatever the type.
  */
 export interface VerifierRules<Key extends TransactionTypeKey> {
-  /** What the transaction is about or answers is there, and as the transaction says. */
+  /** Compares the transaction with what it is about, or with the earlier transaction that it answers. */
   readonly subject?: Check<Key>;
-  /** Whatever else it names is there, or must not be. */
+  /** Refuses the transaction if something else that it names is missing, or exists already. */
   readonly existence?: Check<Key>;
-  /** The recipient may get it. */
+  /** Refuses a recipient who can't receive it. */
   readonly recipient?: Check<Key>;
-  /** What holds only when all effects have passed, such as what it carries. */
+  /** Runs after all effects. For example, it judges the transactions inside this one. */
   readonly outcome?: Check<Key>;
-  /** What the transaction claims alone. A host that judges several at a time keeps those apart that share a key. */
+  /** What only one transaction at a time may claim. Hosts don't judge two at once that have one of these in common. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
-  /** An account may answer the same transaction once; how refusals tell it. */
+  /** Set if an account may answer the same transaction only once. Its words are for the refusal. */
   readonly answersOnce?: { readonly action: string; readonly answered: string };
-  /** Events that count for nothing, as generations have them. */
+  /** Events that this type ignores, by generation. */
   readonly ignored?: Partial<PerGeneration<readonly ApplyEventName[]>>;
 }
 
 /**
- * All that a transaction must pass, in the order of each generation: callers see the first refusal. What the table of a type
- * does not have is the same for every type.
+ * All checks of a transaction, in the order of each generation: callers see the first refusal. Those that
+ * `VerifierRules` lacks are the same for every type.
  */
 const order = {
   general: ['entryFees', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],
