@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
 import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { operatorsOutsideChains } from '#chains/vocabulary/chain-names';
 import { fromEvm } from './chains/tron-transactions';
 import type { Faucet } from './faucet';
 import {
@@ -165,7 +166,9 @@ const publicKeyText: Reader<string> = (value) =>
 function authorisedAddress(deviceId: string, authorisation: Readonly<Record<string, unknown>>): string {
   const shape = { chainId: filled, address: word, signature: filled, 'publicKey?': publicKeyText };
   const { chainId, address, signature, publicKey } = read(authorisation, shape);
-  const signer = signers.get(chainId);
+  const outside = operatorsOutsideChains.find(({ operatorTag }) => operatorTag === chainId);
+  const family = chainId === 'LSK' ? 'internal' : outside?.family;
+  const signer = family && signers.get(family);
   if (!signer) throw refusal('AUTH_INFO_EXCEPTION_UNKNOW_CHAIN');
   const message = `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
   try {
@@ -183,10 +186,10 @@ type Signer = (
   prefix: string,
 ) => string | undefined;
 
-/** For each chain, a function that returns the address that signed a text. */
+/** For each family of chains, a function that returns the address that signed a text. */
 const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
   [
-    'LSK',
+    'internal',
     (message, signature, publicKey = '', prefix) => {
       const [text, signed, key] = [
         Buffer.from(message),
@@ -196,10 +199,9 @@ const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
       return detachedVerify(text, signed, key) ? addressOf(key, prefix) : undefined;
     },
   ],
-  ['ETH', verifyMessage],
-  ['BSC', verifyMessage],
+  ['evm', verifyMessage],
   [
-    'TRON',
+    'tron',
     (message, signature) => {
       // The signature covers the characters of the text's hex form, not the text itself.
       const hex = `0x${Buffer.from(message).toString('hex')}`;

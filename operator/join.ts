@@ -28,7 +28,7 @@ if (!rowOf(chain) || !isInternalChain(chain)) {
   console.error(`"${chain}" is no internal chain. There are: ${internalChains.join(', ')}`);
   process.exit(1);
 }
-const { operatorTag = chain.toUpperCase() } = chainTable[chain];
+const operatorTag = chainTable[chain].operatorTag ?? chain.toUpperCase();
 const node = await startNode(
   await firstBlock(chain, 'dev'),
   genesisIdentities[chain].generation,

@@ -235,6 +235,34 @@ it('fetches at most 100 MB of blobs at once from a peer, or a single larger one'
   });
 });
 
+it('downloads a picture once for several payments that name it, and again after a failure', async () => {
+  const [network, other] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(other.node, ['alice']);
+  const picture = await keepBlob(other.node, randomBytes(10));
+  const payments = await Promise.all(
+    [1n, 2n, 3n].map((coins) =>
+      chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coins * coin), {
+        recipientId: chain.accounts.alice.address,
+        remark: { picture },
+        fee: String(100n * coin),
+      }),
+    ),
+  );
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const [channel, peer] = [network.add(near), other.add(far)];
+  const open = vi.spyOn(channel, 'openBlob').mockImplementationOnce(async () => {
+    await vi.waitFor(() => expect(network['fetching'].get(channel)).toBe(30));
+    throw new Error('not now');
+  });
+  const offer = async () => {
+    const answers = await Promise.all(payments.map((payment) => peer.broadcastTransaction(payment)));
+    return answers.map(({ refuseReason }) => refuseReason);
+  };
+  expect(await offer()).toEqual(Array(3).fill('not now'));
+  expect(await offer()).toEqual(Array(3).fill(''));
+  expect(open).toHaveBeenCalledTimes(2);
+});
+
 it.each(['a waiting payment', 'a block'])(
   'deletes the blobs of a payment whose coins are spent meanwhile, except one that %s names, too',
   async (namedBy) => {

@@ -57,6 +57,15 @@ export class NodeNetwork {
       canIndexTransactions: true,
       blobSupportAlgorithms: ['SHA256'],
     });
+    // Two downloads of a blob would share one descriptor of the peer, and the first to finish would close it for both.
+    const download = channel.downloadBlob.bind(channel);
+    const downloads = new Map<string, Promise<void>>();
+    channel.downloadBlob = (blob) => {
+      const hash = String(blob.hash);
+      const running = downloads.get(hash) ?? download(blob).finally(() => downloads.delete(hash));
+      downloads.set(hash, running);
+      return running;
+    };
     this.serve(channel);
     this.group.addChainChannel(channel);
     void this.inform(channel);

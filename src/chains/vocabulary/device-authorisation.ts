@@ -1,3 +1,5 @@
+import { operatorsOutsideChains } from './chain-names';
+
 /** How the operator calls the chains in the authorisations that a device signs; internal chains share one name. */
 export const CHAIN_ID = {
   LARKSPIRE_CHAIN: 'LSK',
@@ -20,12 +22,15 @@ export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedA
   return `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
 }
 
+const outsideIds = operatorsOutsideChains.map(({ operatorTag }) => operatorTag).join('|');
+
 /**
  * Finds a chain's id followed by an address of that chain, with any text before and after. Other apps use the same ids
  * in numbers of orders and logins: "ETH-" with a plain number authorises nothing.
  */
-const AUTHORISATION =
-  /(ETH|BSC)-(0x)?[\da-fA-F]{40}\b|TRON-(41[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}/;
+const AUTHORISATION = new RegExp(
+  String.raw`(${outsideIds})-((0x|41)?[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}`,
+);
 
 /** Whether a signature of the text could authorise an address, on whatever device. */
 export function isAuthorisationText(text: string): boolean {
