@@ -6,7 +6,7 @@ import type { OutsideRecord, SignatureRequest } from './signature-request';
 
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 
-/** One transaction: the operations of the chain's service that price and sign it, and the records they get. */
+/** One transaction: the functions of the chain's service that price and sign it, and their arguments. */
 export interface EntityStep {
   readonly minFee: MinFee;
   readonly create: Create;
@@ -157,11 +157,11 @@ const kinds: readonly EntityKind[] = [
   },
 ];
 
-/** Nothing for a type that is not made for other apps. */
+/** Returns undefined for a type that other apps cannot request. */
 export const entityKindOf = ({ transactionType }: SignatureRequest): EntityKind | undefined =>
   kinds.find(({ code }) => code !== undefined && code === transactionType);
 
-// The records come from outside: the chain core judges them.
+// The records come from other apps. The chain core checks them.
 
 export function priceStep(service: InternalChainService, step: EntityStep): Promise<string> {
   const { minFee, remark, records, parties } = step;
@@ -184,7 +184,7 @@ export function signStep(
 const factoryIdOf = (assetInfo: OutsideRecord | undefined): unknown =>
   (assetInfo?.['entityFactory'] as OutsideRecord | undefined)?.['factoryId'];
 
-/** Entities that are made together have names of their own kind. */
+/** Entities that are created in one batch have ids that begin with "m_". */
 function withBatchIds(assetInfo: OutsideRecord): OutsideRecord {
   const entityStructList = (assetInfo['entityStructList'] as readonly OutsideRecord[] | undefined) ?? [];
   const named = entityStructList.map((entity) => {
