@@ -16,8 +16,8 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
 
 /**
- * Whether a request carries the device's token. With "quietly", the user is not asked to prove who they are: for data
- * that a page loads by itself.
+ * Whether a request carries the device's token. With "quietly", the user is never asked to verify their identity: for
+ * data that a page loads by itself.
  */
 export type Authorisation = boolean | 'quietly';
 
@@ -59,8 +59,9 @@ export class AuthorizedFetchService {
   }
 
   /**
-   * The device's token with the invite codes of its addresses, renewed where need be. When the operator does not
-   * recognise the device, the user is asked to prove who he is, the given function runs, or, with false, the call fails.
+   * The device's token with the invite codes of its addresses, renewed if necessary. If the operator does not recognise
+   * the device, the user is asked to verify their identity. A function as parameter replaces that question; with false,
+   * the call fails.
    */
   async getVerifyToken(
     onUnknownDevice: boolean | (() => Promise<unknown>) = true,

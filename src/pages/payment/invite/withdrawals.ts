@@ -21,7 +21,7 @@ import { inviteFailureText } from './invite-failures';
 
 export const REWARD_DECIMALS = 8;
 
-/** What the user has decided in the withdrawal form. */
+/** The user's entries in the withdrawal form. */
 export interface WithdrawOrder {
   readonly inviteCode: string;
   /** In whole coins, as typed. */
@@ -34,8 +34,8 @@ export interface WithdrawOrder {
 const LONGEST_WAY_MS = 60_000;
 
 /**
- * Withdraws rewards, and never the same amount twice. Lives longer than the form's sheet, which closes before the
- * operator answers.
+ * Withdraws rewards, and never the same amount twice by mistake. Exists longer than the form, whose sheet closes before
+ * the operator answers.
  */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {
@@ -47,12 +47,12 @@ export class Withdrawals {
   private readonly codes = inject(InviteCodes);
   private readonly check = inject(AddressCheck);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
-  /** By invite code: withdrawals that were never answered, and the latest order before each. */
+  /** Withdrawals without a response, by invite code, with the id of the latest order before each. */
   private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
-  /** Invite codes with a running withdrawal. There must be only one for each code: two could not be told apart. */
+  /** The invite codes of running withdrawals. Each code can have only one, because two could not be told apart. */
   private readonly running = new Set<string>();
 
-  /** The amount that can be withdrawn now. Fails while the result of the last withdrawal is unknown. */
+  /** The amount that can be withdrawn now. Throws while the result of the last withdrawal is unknown. */
   async getWithdrawable(inviteCode: string): Promise<string> {
     if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
@@ -98,7 +98,7 @@ export class Withdrawals {
     return true;
   }
 
-  /** Sends the request. Returns false if its result is unknown, and fails if the operator refuses it. */
+  /** Sends the request. Returns false if its result is unknown, and throws if the operator refuses it. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
     const latest = await this.latestOrder(inviteCode);
@@ -127,7 +127,8 @@ export class Withdrawals {
   }
 
   /**
-   * Counts today's withdrawals. The operator does so as well, so a failure here must not look like a failed withdrawal.
+   * Counts today's withdrawals on this device. The operator counts them, too, so a failure here must not look like a
+   * failed withdrawal.
    */
   private async count(inviteCode: string): Promise<void> {
     try {

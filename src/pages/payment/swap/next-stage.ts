@@ -1,10 +1,13 @@
 import type { SwapMarket } from '../client/swap-service';
 
 const DAY = 86_400_000;
-/** The stages are times of day there, whatever the phone's own zone. */
+/** UTC+8, in which the operator gives the stages. */
 const EAST = 8 * 3_600_000;
 
-/** When the next of the daily stages starts, in milliseconds since 1970. One that starts right now has started. */
+/**
+ * When the next of the daily stages starts, in milliseconds since 1970. A stage that starts right now is not the next
+ * one.
+ */
 export function nextStage(serverTime: number, stages: SwapMarket['swapTimeInfos']): number | undefined {
   const midnight = Math.floor((serverTime + EAST) / DAY) * DAY - EAST;
   const starts = stages.map(({ startTime: { hours, minutes } }) => {
