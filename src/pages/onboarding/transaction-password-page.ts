@@ -84,7 +84,7 @@ export class SetTransactionPasswordPage extends PageBase {
     const validator = new FormValidator(this);
     const pwd = new FormControl('', {
       nonNullable: true,
-      validators: [validator.whitespace, Validators.required, oneWayToType],
+      validators: [validator.whitespace, Validators.required, unambiguousCharacters],
     });
     const cpwd = new FormControl('', {
       nonNullable: true,
@@ -148,7 +148,7 @@ export class SetTransactionPasswordPage extends PageBase {
  * Allows only characters that have a single code. Others may be full-width or consist of two codes: another keyboard
  * would type another password, and the coins of the address could never be moved again.
  */
-const oneWayToType: ValidatorFn = ({ value }) =>
+const unambiguousCharacters: ValidatorFn = ({ value }) =>
   /^[!-~]*$/.test(value as string)
     ? null
     : { signs: $localize`:@@payPassword.signs:Only letters from A to Z, digits and signs like ! or #` };

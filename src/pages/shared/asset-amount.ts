@@ -15,7 +15,7 @@ const SHORT = 12;
   host: { class: 'block min-w-0 tabular-nums wrap-anywhere', '[class.text-xs]': 'text().length > LONGEST' },
 })
 export class AssetAmountComponent {
-  /** In smallest units. */
+  /** The balance in smallest units. */
   readonly units = input.required<string | undefined>();
   readonly decimals = input.required<number>();
 

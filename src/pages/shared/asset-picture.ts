@@ -31,12 +31,12 @@ export class AssetPictureComponent extends DirectiveBase {
   readonly assetType = input.required<string>();
   readonly chain = input.required<string>();
   readonly logoUrl = input<string>();
-  /** The logo that the chain knows, for pages without one. */
-  private readonly ofChain = linkedSignal<string | undefined>(() => {
+  /** The logo that the chain knows, for pages that know none. */
+  private readonly chainLogo = linkedSignal<string | undefined>(() => {
     void [this.assetType(), this.chain()]; // reading both resets the logo when the asset changes
     return undefined;
   });
-  protected readonly shownLogo = computed(() => this.logoUrl() || this.ofChain());
+  protected readonly shownLogo = computed(() => this.logoUrl() || this.chainLogo());
   /** The address of a logo that could not be loaded. */
   protected readonly missing = signal<string | undefined>(undefined);
 
@@ -58,7 +58,7 @@ export class AssetPictureComponent extends DirectiveBase {
   private async askChain(chain: InternalChain, asset: string): Promise<void> {
     await whenSeen(this.hostElement);
     const show = (logo: string) => {
-      if (logo && asset === this.assetType() && chain === this.chain()) this.ofChain.set(logo);
+      if (logo && asset === this.assetType() && chain === this.chain()) this.chainLogo.set(logo);
     };
     const { logoUrl, asyncQueryLogoUrl } = await this.injector
       .get(ChainService)

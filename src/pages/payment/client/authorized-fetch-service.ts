@@ -85,10 +85,10 @@ export class AuthorizedFetchService {
         $localize`:@@failure.noAuthorisation:cannot get authorized info, please restart app!`,
       );
     const { authInfos, dirty, token } = stored;
-    if (!dirty && (!isOver(stored) || token === this.untimedToken)) return stored;
+    if (!dirty && (!isExpired(stored) || token === this.untimedToken)) return stored;
     const body = { deviceId, authInfos };
     const answer = await this.http.post<VerifyTokenInfo>(this.APP_URL('/payment/verify/token'), body);
-    this.untimedToken = isOver(answer) ? answer.token : undefined;
+    this.untimedToken = isExpired(answer) ? answer.token : undefined;
     return this.authorisations.renewAuthorized(deviceId, stored, answer);
   });
 
@@ -119,7 +119,7 @@ export class AuthorizedFetchService {
   }
 }
 
-const isOver = ({ expiredTime = NaN }: VerifyTokenInfo): boolean =>
+const isExpired = ({ expiredTime = NaN }: VerifyTokenInfo): boolean =>
   Date.now() >= Number(new Date(expiredTime));
 
 const isRefusal = (error: unknown, { code }: { readonly code: number }): boolean =>

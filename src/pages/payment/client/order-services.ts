@@ -24,7 +24,7 @@ export interface MintDepositInfo {
   readonly contract: string;
   readonly assetType: string;
   readonly icon: string;
-  /** Only the first address is used. */
+  /** The operator's addresses. Only the first one is used. */
   readonly depositAddress: readonly string[];
 }
 
@@ -148,7 +148,7 @@ export interface RedemptionConfig {
   readonly max: string;
   readonly fee: ByChain<string>;
   readonly redemptionRatio: string | number;
-  /** Only the first address is used. */
+  /** The operator's addresses. Only the first one is used. */
   readonly redemptionAddress: readonly string[];
   readonly increaseInfo: {
     readonly increaseStepDay: number;

@@ -53,7 +53,7 @@ export interface SwapLimitedAsset {
   readonly enable: boolean;
   /** The token's contract, in hex form on Tron; empty for a chain's main asset. */
   readonly contract: string;
-  /** Where the operator receives the asset, in hex form on Tron. Only the first address is used. */
+  /** The operator's addresses for the asset, in hex form on Tron. Only the first one is used. */
   readonly depositAddress: readonly string[];
   /** The payer has to hold this many times the amount. */
   readonly limitSwapAssetRate: string;
@@ -87,7 +87,7 @@ export interface SwapRecordsQuery {
 }
 
 export interface SwapLimitedPriceEntry {
-  /** How many units of this asset one unit of the reference asset buys, with 2 decimals. */
+  /** How many units of the reference asset one unit of this asset buys, with 2 decimals. */
   readonly scale: number;
   readonly zuskScale: OperatorFraction;
   readonly originScale: OperatorFraction;

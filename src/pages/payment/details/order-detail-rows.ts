@@ -67,7 +67,7 @@ export interface HistoryLink {
 }
 
 /** Explains what an unfinished order waits for, because the detail page is not updated. */
-export const MOVING_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
+export const PROGRESS_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
   [DETAIL_TYPE.PENDING]: $localize`:@@orders.pendingNote:What you get is sent as soon as your payment has arrived. The history shows how far the order is.`,
   [DETAIL_TYPE.TOBEPOSTED]: $localize`:@@orders.toBePostedNote:Your payment has arrived. What you get is on its way.`,
 };
@@ -76,7 +76,7 @@ export const MOVING_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
 export interface OrderLeg {
   readonly chain: string;
   readonly assetType: string;
-  /** In smallest units. */
+  /** The amount in smallest units. */
   readonly amount: string;
   readonly decimals: number;
   readonly logoUrl?: string;

@@ -54,8 +54,8 @@ export class OrderHistoryComponent extends ComponentBase {
   }
 
   /** Whether an order is not completed yet. */
-  get isMoving(): boolean {
-    return this.list.entries().some(({ state }) => MOVING.includes(state));
+  get hasUnfinished(): boolean {
+    return this.list.entries().some(({ state }) => UNFINISHED.includes(state));
   }
 
   /** The text for an empty list. If the wallet cannot have such orders, the text says so. */
@@ -126,7 +126,7 @@ export class OrderHistoryComponent extends ComponentBase {
 
 type Retry = (orderId: string) => Promise<unknown>;
 
-const MOVING: readonly PaymentOrderRecord['state'][] = [
+const UNFINISHED: readonly PaymentOrderRecord['state'][] = [
   RechargeRecordState.PENDING,
   RechargeRecordState.TO_BE_POSTED,
 ];

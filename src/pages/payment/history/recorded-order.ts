@@ -14,7 +14,7 @@ import { amountFixed, numberFormat } from '#ui-kit/pipes/display-texts';
 import {
   amountText,
   DETAIL_TYPE,
-  MOVING_NOTES,
+  PROGRESS_NOTES,
   orderDetailRows,
   type DetailText,
   type OrderDetailKind,
@@ -61,7 +61,7 @@ export function orderDetailQuery(
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
     // A withdrawal has no payment that could be on its way.
-    note: fromTxInfo && (failNote(order, canResubmit) ?? MOVING_NOTES[status]),
+    note: fromTxInfo && (failNote(order, canResubmit) ?? PROGRESS_NOTES[status]),
     orderId: order.orderId,
     chainName: lastStep && chainOf(lastStep),
     canResubmit: canResubmit ? 'true' : undefined,

@@ -84,7 +84,7 @@ export class StakingHistoryPage extends PageBase {
   protected watchOrders(): void {
     watchPending(
       this,
-      () => !!this.shownList?.isMoving,
+      () => !!this.shownList?.hasUnfinished,
       () => this.refresh(),
     );
   }

@@ -72,7 +72,7 @@ export class SwapHistoryPage extends PageBase {
   protected watchOrders(): void {
     watchPending(
       this,
-      () => this.list().isMoving,
+      () => this.list().hasUnfinished,
       () => this.refresh(),
     );
   }

@@ -35,7 +35,7 @@ import { Withdrawals, type WithdrawOrder } from './withdrawals';
 })
 export class WithdrawButtonComponent extends ComponentBase {
   readonly inviteCode = input.required<string>();
-  /** With 8 decimals. */
+  /** The amount that can be withdrawn, with 8 decimals. */
   readonly withdrawable = input.required<string>();
   readonly fromType = input(FROM_TYPE.INVITE);
   /** Emits after a withdrawal, because the amounts on the page may be outdated. */

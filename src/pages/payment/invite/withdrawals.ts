@@ -24,7 +24,7 @@ export const REWARD_DECIMALS = 8;
 /** The user's entries in the withdrawal form. */
 export interface WithdrawOrder {
   readonly inviteCode: string;
-  /** In whole coins, as typed. */
+  /** The amount in whole coins, as typed. */
   readonly amount: string;
   readonly wallet: SelectWalletItem;
   readonly fromType: FROM_TYPE;
@@ -57,7 +57,7 @@ export class Withdrawals {
     if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
     if (open) {
-      const isTaken = (await this.latestOrder(inviteCode)) !== open.latest;
+      const isTaken = (await this.latestOrderId(inviteCode)) !== open.latest;
       if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new UserFacingError(stillOpenText);
       this.unanswered.delete(inviteCode);
       if (isTaken) {
@@ -101,7 +101,7 @@ export class Withdrawals {
   /** Sends the request. Returns false if its result is unknown, and throws if the operator refuses it. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
-    const latest = await this.latestOrder(inviteCode);
+    const latest = await this.latestOrderId(inviteCode);
     const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
     const sent = Date.now();
     try {
@@ -113,7 +113,7 @@ export class Withdrawals {
       return true;
     } catch (error) {
       if (error instanceof FetchError && error.reply) throw error;
-      const isTaken = await this.latestOrder(inviteCode).then(
+      const isTaken = await this.latestOrderId(inviteCode).then(
         (order) => order !== latest,
         () => false,
       );
@@ -122,7 +122,7 @@ export class Withdrawals {
     }
   }
 
-  private async latestOrder(inviteCode: string): Promise<string | undefined> {
+  private async latestOrderId(inviteCode: string): Promise<string | undefined> {
     return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList?.[0]?.orderId;
   }
 

@@ -30,8 +30,8 @@ export class OrderDraft {
     if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;
     const units = receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
     // Amounts below the asset's smallest unit cannot be paid out.
-    const unheld = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
-    return unheld > 0 ? units - (units % 10n ** BigInt(unheld)) : units;
+    const missingDecimals = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
+    return missingDecimals > 0 ? units - (units % 10n ** BigInt(missingDecimals)) : units;
   }
 
   get gift(): ReceivedAsset | undefined {

@@ -14,7 +14,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import {
   amountText,
   DETAIL_TYPE,
-  MOVING_NOTES,
+  PROGRESS_NOTES,
   orderDetailRows,
   type TransactionDetailQuery,
 } from '../details/order-detail-rows';
@@ -149,7 +149,7 @@ function detailOf(
     headerTitle: detailTitle,
     listData: JSON.stringify(rows),
     status: DETAIL_TYPE.PENDING,
-    note: MOVING_NOTES.PENDING,
+    note: PROGRESS_NOTES.PENDING,
     orderState: DETAIL_ORDER_TYPE.INIT,
     chainName: wallet.chain,
   };

@@ -23,11 +23,11 @@ export interface ChosenSides {
  */
 export function sidesWith(terms: OrderTerms, chosen: ChosenSides, former?: OrderSides): OrderSides {
   const wallet = chosen.payer ?? former!.payer.wallet;
-  const asset = likeWanted(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
+  const asset = sameOrFirst(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
   const payer = { wallet, asset };
   const receiver = { wallet: chosen.receiver ?? former!.receiver.wallet };
   const receivable = receivableBy(terms, { payer, receiver });
-  const received = likeWanted(receivable, chosen.receive ?? former?.receiver.asset);
+  const received = sameOrFirst(receivable, chosen.receive ?? former?.receiver.asset);
   return { payer, receiver: { ...receiver, asset: received } };
 }
 
@@ -78,5 +78,5 @@ const fits = (terms: OrderTerms, pay: SupportAsset, receive: SupportAsset): bool
   terms.fits?.(pay, receive) ?? true;
 
 /** The asset with the same name as the wanted one, otherwise the first one. */
-const likeWanted = (assets: readonly SupportAsset[], wanted?: SupportAsset): SupportAsset | undefined =>
+const sameOrFirst = (assets: readonly SupportAsset[], wanted?: SupportAsset): SupportAsset | undefined =>
   assets.find(({ assetType }) => assetType === wanted?.assetType) ?? assets[0];

@@ -45,7 +45,7 @@ export class SelectWalletComponent {
     const listed = await this.directory.getWalletList(chains);
     const wallets =
       this.specialType() === SwapType.TRANSMIT
-        ? transmitted(chains, listed, await this.directory.getWalletList(TRANSMIT_CHAINS))
+        ? transmissionWallets(chains, listed, await this.directory.getWalletList(TRANSMIT_CHAINS))
         : listed;
     show(wallets.map(this.choiceOf));
     if (!this.hideBalance()) show((await this.balances.of(wallets)).map(this.choiceOf));
@@ -93,7 +93,7 @@ export class SelectAssetComponent {
       detail: chain,
       amount: this.selectAddress() ? amount : undefined,
       isChosen: asset === this.asset(),
-      isDisabled: holdings === null || (holdings && !exceeds(holdings, this.redemptionAmount())),
+      isDisabled: holdings === null || (holdings && !isEnoughFor(holdings, this.redemptionAmount())),
     };
   }
 
@@ -112,7 +112,7 @@ export class SelectAssetComponent {
   };
 }
 
-export function exceeds(
+export function isEnoughFor(
   { balance, decimals }: Pick<Holdings, 'balance' | 'decimals'>,
   amount?: string,
 ): boolean {
@@ -124,7 +124,7 @@ export function exceeds(
 const TRANSMIT_CHAINS = [CHAIN_NAME.Ethereum, CHAIN_NAME.Virelle];
 
 /** A transmission moves assets between an Ethereum wallet and the Virelle wallet whose name is the Ethereum address. */
-export function transmitted(
+export function transmissionWallets(
   chains: readonly string[],
   wallets: readonly SelectWalletItem[],
   both: readonly SelectWalletItem[],

@@ -16,7 +16,7 @@ export class MintPromotion {
   private readonly config = signal<MintRuleConfig | undefined>(undefined);
   private readonly countdown = new Countdown();
   /** When a countdown last made the page ask the operator, in `performance.now()` time. */
-  private asked = -Infinity;
+  private askedAt = -Infinity;
 
   /** Whether nothing could be loaded so far. */
   readonly isUnanswered = signal(false);
@@ -54,10 +54,10 @@ export class MintPromotion {
     // Search all tiers, because the screen may not show the next one.
     const next = this.factorList()?.find(({ depositId }) => depositId === this.currentDepositId() + 1);
     const askAgain = () => {
-      this.asked = performance.now();
+      this.askedAt = performance.now();
       void this.load();
     };
-    const wait = () => Math.max(0, this.asked + ASK_AGAIN_MS - performance.now());
+    const wait = () => Math.max(0, this.askedAt + ASK_AGAIN_MS - performance.now());
     this.countdown.start(next?.startTime, askAgain, wait);
   }
 }

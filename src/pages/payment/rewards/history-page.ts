@@ -35,7 +35,7 @@ export class HistoryPage extends PageBase {
   protected watchWithdrawals(): void {
     watchPending(
       this,
-      () => !!this.shown?.isMoving,
+      () => !!this.shown?.hasUnfinished,
       () => this.refresh(),
     );
   }

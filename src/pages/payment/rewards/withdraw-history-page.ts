@@ -68,7 +68,7 @@ export class WithdrawHistoryPage extends PageBase {
     await Promise.all([this.getWithdrawInfo(), this.list.renew().catch(() => {})]);
   }
 
-  get isMoving(): boolean {
+  get hasUnfinished(): boolean {
     return this.list.entries().some(({ state }) => state === WithdrawRecordState.REVIEW);
   }
 

@@ -77,7 +77,7 @@ export const TRANSFER_FEES: FeeRules = {
   ),
 };
 
-/** For the operator's orders. The operator takes Ethereum payments only with a single gas price. */
+/** The rules for the operator's orders. The operator accepts Ethereum payments only with a single gas price. */
 export const ORDER_FEES: FeeRules = {
   draw: { factor: 5n, limit: 33_888, replacement: 38_888, offset: 0.528 },
   hasOneGasPrice: true,
@@ -88,7 +88,7 @@ export const ORDER_FEES: FeeRules = {
   ),
 };
 
-/** For transactions that other apps ask the user to sign, and may send much later. */
+/** The rules for transactions that other apps ask the user to sign, and may send much later. */
 export const REQUEST_FEES: FeeRules = {
   draw: { factor: 6n, limit: 188_000, replacement: 188_000, offset: 0.5 },
   speeds: [TRANSFER_FEES.speeds[1]!],
@@ -204,7 +204,7 @@ export class InternalFee implements Fee {
   }
 }
 
-/** In wei per gas: Ethereum's tip for the block's maker, and the larger sum set aside for it in case prices rise. */
+/** Ethereum's tip for the block's maker in wei per gas, and the larger sum set aside for it in case prices rise. */
 const TIP = 1_000_000_000n;
 const TIP_RESERVE = 1_500_000_000n;
 
@@ -248,12 +248,12 @@ export class SpeedFee implements Fee {
     private readonly usualPrice: bigint,
   ) {}
 
-  private limitOf({ generalGas, contractGas }: Gas): bigint {
+  private gasLimitOf({ generalGas, contractGas }: Gas): bigint {
     return BigInt(this.isToken() ? contractGas : generalGas);
   }
 
   private feeAt({ multiples }: FeeSpeed, gas = this.gas()): bigint {
-    const limit = this.limitOf(gas);
+    const limit = this.gasLimitOf(gas);
     return this.hasTip
       ? (gas.price + scale(TIP_RESERVE, multiples)) * limit
       : scale(limit * gas.price, multiples);
@@ -279,7 +279,7 @@ export class SpeedFee implements Fee {
   async settle({ isToken }: FeeSubject): Promise<void> {
     this.isToken.set(isToken);
     const [limits, price] = await Promise.all([this.service.getGasInfo(), this.service.getGasPrice()]);
-    this.gas.set({ ...limits, price: this.highest(price) });
+    this.gas.set({ ...limits, price: this.withReserve(price) });
   }
 
   /**
@@ -290,14 +290,14 @@ export class SpeedFee implements Fee {
   async settleTransfer(transfer: EvmPayment): Promise<void> {
     this.isToken.set(transfer.assetType !== this.service.config.symbol);
     const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
-    const [seen, present] = [this.gas().price, this.highest(gasPrice)];
+    const [seen, present] = [this.gas().price, this.withReserve(gasPrice)];
     const offered = scale(seen, this.chosen().multiples);
     const isCovered = !this.hasTip && seen < present && 4n * offered >= 5n * present;
     this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: isCovered ? seen : present });
   }
 
   /** Allows for Ethereum's price to double before the payment is in a block. */
-  private highest(price: string | number): bigint {
+  private withReserve(price: string | number): bigint {
     return BigInt(price) * (this.hasTip ? 2n : 1n);
   }
 
@@ -326,7 +326,7 @@ export class TronFee implements Fee {
   private readonly isNewReceiver = signal(false);
   readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());
   /** The sender's free bandwidth, as its price in sun. */
-  private readonly free = signal(0n);
+  private readonly freeBandwidth = signal(0n);
   /** The receiver and token of the last call of `settle`. */
   private subject = '';
 
@@ -335,7 +335,7 @@ export class TronFee implements Fee {
    */
   readonly bandwidth = computed(() => {
     const needed = this.isToken() ? BANDWIDTH.token : BANDWIDTH.coin;
-    return this.free() < needed ? needed : 0n;
+    return this.freeBandwidth() < needed ? needed : 0n;
   });
 
   readonly units = computed(() => {
@@ -364,7 +364,7 @@ export class TronFee implements Fee {
       this.service.getAddressBandwidth(this.sender, true),
       !receiveAddress || isKnown(),
     ]);
-    this.free.set(BigInt(free));
+    this.freeBandwidth.set(BigInt(free));
     if (this.subject === subject) this.isNewReceiver.set(!isOld);
   }
 

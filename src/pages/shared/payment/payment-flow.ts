@@ -45,7 +45,7 @@ export interface Payment {
   /** The payer's address. */
   readonly addressKey: AddressKey;
   readonly assetType: string;
-  /** In whole coins, as typed, or `ALL`. */
+  /** The amount in whole coins, as typed, or `ALL`. */
   readonly amount: string;
   readonly receiveAddress: string;
   readonly remark?: Record<string, string>;
@@ -61,7 +61,7 @@ export interface OrderedAsset {
   readonly decimals: number;
 }
 
-/** What an address has, in smallest units. */
+/** The balances of an address, in smallest units. */
 export interface Holdings {
   readonly balance: bigint;
   /** The balance of the chain's main asset, which pays the fee. */
@@ -69,7 +69,7 @@ export interface Holdings {
   /** The decimals of the asset that is paid. */
   readonly decimals: number;
 }
-/** As a payment's amount: all that the fee leaves. */
+/** The `amount` of a payment of all that the fee leaves. */
 export const ALL = 'all';
 /** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator requires. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
@@ -101,7 +101,7 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver, or check the history of your orders, before you pay again.`;
-/** Orders need another text: all orders of a chain pay to one address, whose owner can't be asked. */
+/** For orders. All orders of a chain pay to one address, so only their history shows whether this one was paid. */
 const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
@@ -278,7 +278,7 @@ export class PaymentFlow {
     const create = () =>
       service.createTransaction({ ...args, ...paySecretOf(password) }).catch((error: unknown) => {
         // The fee may have risen: show on the form what the next try costs.
-        if (fee.family === 'speeds') void this.answerOf(fee.settleTransfer(args));
+        if (fee.family === 'speeds') void this.resultOrUndefined(fee.settleTransfer(args));
         throw error;
       });
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
@@ -311,13 +311,13 @@ export class PaymentFlow {
    * Sends a signed transaction, again and again if the user wants, until its result is known. Returns false if the user
    * stops before that: the history will show the result. Throws if the payment is refused.
    *
-   * @param order sends an order's payment to the operator, who brings it to the chain
+   * @param order sends an order's payment to the operator, who sends it to the chain
    */
   async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
     const service = this.serviceOf(payment);
     // Another phone with the same keys may have sent this very transaction.
     if (await this.findOnChain(payment)) throw new UserFacingError(outdatedText);
-    await this.answerOf(service.noteDelivery(payment, 'unknown'));
+    await this.resultOrUndefined(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
     const isRepeated = delivery.state === 'unknown';
     while (delivery.state === 'unknown') {
@@ -325,16 +325,18 @@ export class PaymentFlow {
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
     }
     if (delivery.state === 'taken') {
-      await this.answerOf(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
+      await this.resultOrUndefined(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
       return true;
     }
-    const hasRival = await this.answerOf(service.hasRival(payment));
+    const hasRival = await this.resultOrUndefined(service.hasRival(payment));
     // A server that refuses the second try may have accepted the first, unless the payment has expired.
-    const isAnswered = hasRival || !isRepeated || (await this.answerOf(service.isOver(payment)));
-    if (isAnswered) await this.answerOf(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
+    const isFinal = hasRival || !isRepeated || (await this.resultOrUndefined(service.isOver(payment)));
+    if (isFinal)
+      await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
     // Another window or phone with this wallet has paid at the same moment. The server's own error text would not help
     // the user.
-    if (hasRival || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
+    if (hasRival || (await this.resultOrUndefined(service.isLate(payment))))
+      throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
@@ -343,7 +345,7 @@ export class PaymentFlow {
 
   /** Records a payment that another app will send. That app tells its user the result. */
   async noteHandedOver(payment: SignedTransaction): Promise<void> {
-    await this.answerOf(this.serviceOf(payment).noteDelivery(payment, 'taken'));
+    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'taken'));
   }
 
   private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
@@ -351,7 +353,7 @@ export class PaymentFlow {
   }
 
   /** The result of some work, or undefined if it fails: a failure must not stop the payment. */
-  private answerOf<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
+  private resultOrUndefined<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
     return work.catch((error: unknown) => void this.console.warn(error));
   }
 
@@ -368,7 +370,9 @@ export class PaymentFlow {
     // On outside chains, this can't pay twice: a later payment has replaced this one, or this one has expired.
     if (!again || !isInternalChain(chain)) return again;
     const service = this.chains.getChainService(chain);
-    const isRepeated = await this.answerOf(service.hasRepetition(created.transaction as TransactionJson));
+    const isRepeated = await this.resultOrUndefined(
+      service.hasRepetition(created.transaction as TransactionJson),
+    );
     return !isRepeated || this.confirmSecond(repeatedText);
   }
 
@@ -385,8 +389,8 @@ export class PaymentFlow {
   private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
     const service = this.serviceOf(payment);
     const [hasArrived, hasRival] = await Promise.all([
-      this.answerOf(service.hasArrived(payment.senderAddress, payment.created.txId)),
-      this.answerOf(service.hasRival(payment)),
+      this.resultOrUndefined(service.hasArrived(payment.senderAddress, payment.created.txId)),
+      this.resultOrUndefined(service.hasRival(payment)),
     ]);
     if (hasRival) return { state: 'refused', reason: new UserFacingError(outdatedText) };
     return hasArrived ? { state: 'taken' } : undefined;
@@ -414,7 +418,7 @@ export class PaymentFlow {
     }
     if (!refusal) return { state: 'unknown' };
     if (!order || !isRepeated) return { state: 'refused', reason: refusal };
-    // The operator may have received the order at an earlier try, and bring its payment to the chain later.
+    // The operator may have received the order at an earlier try, and send its payment to the chain later.
     showFailure(refusal);
     return { state: 'unknown' };
   }

@@ -62,7 +62,7 @@ export interface ReceivedAsset {
   readonly chain: string;
   readonly assetType: string;
   readonly logoUrl?: string;
-  /** In units of 8 decimals, whatever the asset's own are. */
+  /** The amount with 8 decimals, even if the asset has fewer. */
   readonly amount: string;
 }
 

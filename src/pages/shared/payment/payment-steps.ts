@@ -158,7 +158,7 @@ export class PaymentStepsComponent extends PageBase {
     else this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList });
   }
 
-  /** If the captcha was not solved, the user can try again without typing the passwords anew. */
+  /** If the captcha was not solved, the user can try again without typing the passwords again. */
   protected takeCaptcha(captcha?: CaptchaAnswer): void {
     if (captcha) this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList, captcha });
     else this.pageType = 'walletPassword';

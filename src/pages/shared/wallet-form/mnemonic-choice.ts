@@ -11,7 +11,7 @@ type MnemonicSheetOption =
   | { readonly type: 'language'; readonly text: string; readonly value: MnemonicLanguage }
   | { readonly type: 'length'; readonly text: string; readonly value: number };
 
-/** Each language is named in itself, so the names are not translated. */
+/** Each name is written in its own language, so it is never translated. */
 const LANGUAGES: readonly MnemonicSheetOption[] = [
   { type: 'language', text: 'English', value: MnemonicLanguage.english },
   { type: 'language', text: '中文（简体）', value: MnemonicLanguage.chineseSimplified },

@@ -80,7 +80,7 @@ export class WalletFormComponent extends ComponentBase {
   /** Whether to warn, while the user chooses a password, that nobody can restore it. */
   readonly passwordNotice = input(false, { transform: booleanAttribute });
 
-  /** Only forms for existing wallets, which have a password already, have no name. */
+  /** A form without a name belongs to an existing wallet, which has a password already. */
   protected get passwordLabel(): string {
     return this.fields().name
       ? $localize`:@@walletForm.password:Password`

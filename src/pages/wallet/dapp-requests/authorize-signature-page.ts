@@ -47,7 +47,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   private readonly walletStore = inject(WalletDataStorageService);
 
   protected readonly request = this.desk.take();
-  /** In the order of the requests. Jobs without rows are not ready yet. */
+  /** One job for each request, in the same order. Jobs without rows are not ready yet. */
   @PageBase.State() protected jobs: readonly SignatureJob[] = [];
 
   @PageBase.OnInit()

@@ -60,7 +60,7 @@ type Sign = (
 interface Prepared extends Partial<Movements> {
   readonly sign: Sign;
   readonly content?: string;
-  /** In smallest units. Requests with a fee need the sender's pay password, too. */
+  /** The fee in smallest units. Requests with a fee need the sender's pay password, too. */
   readonly fee?: string | bigint;
 }
 

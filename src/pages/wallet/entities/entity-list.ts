@@ -60,7 +60,7 @@ export class EntityListComponent {
   /** The address whose list is shown. */
   private shownOwner?: string;
   /** Whether the list may be reloaded from its start. That happens once if new collections have shifted the pages. */
-  private mayBeginAnew = true;
+  private mayReload = true;
 
   protected readonly collections = new PagedList<OwnedCollection>(
     (page = 1) => this.loadCollections(page),
@@ -82,20 +82,20 @@ export class EntityListComponent {
   private begin(keyword: string): void {
     this.keyword.set(keyword);
     this.openFactoryId.set(undefined);
-    this.mayBeginAnew = true;
+    this.mayReload = true;
     this.collections.restart();
   }
 
   refresh(): Promise<void> {
-    this.mayBeginAnew = true;
+    this.mayReload = true;
     return this.collections.refresh();
   }
 
   protected async loadMore(): Promise<void> {
     const shown = this.collections.entries().length;
     await this.collections.loadMore();
-    if (this.collections.entries().length > shown || !this.mayBeginAnew) return;
-    this.mayBeginAnew = false;
+    if (this.collections.entries().length > shown || !this.mayReload) return;
+    this.mayReload = false;
     await this.collections.refresh();
   }
 

@@ -9,7 +9,7 @@ import { isOwn, paymentOf, type HistoryOwner } from './entry-texts';
 export interface HistoryAsset extends HistoryOwner {
   readonly assetType: string;
   readonly decimals: number;
-  /** Only for tokens of outside chains. */
+  /** The token's contract; only on outside chains. */
   readonly contractAddress?: string;
 }
 
@@ -46,17 +46,17 @@ export class AssetHistory {
    * payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
    */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
-    if (cursor !== undefined) return this.confirmed(filter, cursor);
+    if (cursor !== undefined) return this.loadConfirmed(filter, cursor);
     const pending = await this.pending();
-    const page = await this.begin(filter);
+    const page = await this.loadFirstPage(filter);
     return { ...page, entries: [...page.entries, ...pending.filter((entry) => this.passes(entry, filter))] };
   }
 
   /** Servers of outside chains announce more pages until one is empty, so read short lists to their end. */
-  private async begin(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
-    let { entries, next } = await this.confirmed(filter);
+  private async loadFirstPage(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
+    let { entries, next } = await this.loadConfirmed(filter);
     while (!this.isInternal && next !== undefined && entries.length <= PAGE_SIZE) {
-      const page = await this.confirmed(filter, next);
+      const page = await this.loadConfirmed(filter, next);
       entries = [...entries, ...page.entries];
       next = page.entries.length > 0 ? page.next : undefined;
     }
@@ -64,7 +64,7 @@ export class AssetHistory {
   }
 
   /** Loads transactions that are in blocks. Each family of chains uses its own part of the query. */
-  private async confirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
+  private async loadConfirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     const { address, assetType, symbol, decimals, contractAddress: contractaddress } = this.asset;
     const isMain = assetType === symbol;
     if (!isMain && !this.isInternal && !contractaddress)

@@ -29,7 +29,7 @@ export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
 }
 
 export interface AmountChange {
-  /** For example "- 1.5 RVLN". For an exchange, it has both sides. */
+  /** A text such as "- 1.5 RVLN", or both sides of an exchange. */
   readonly text: string;
   /** The id of the entity that changed its owner, if any. */
   readonly entityId: string;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { rootInjector } from '#wallet/testing/root-injector'; // first: it brings Angular's compiler
+import { rootInjector } from '#wallet/testing/root-injector'; // first, because it loads Angular's compiler
 import { PaymentService } from '#pages/payment/client/payment-service';
 import { SwapService } from '#pages/payment/client/swap-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';

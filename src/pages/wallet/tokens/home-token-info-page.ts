@@ -117,7 +117,7 @@ export class HomeTokenInfoPage extends PageBase {
     ];
   }
 
-  /** In whole units; empty if the amount is unknown. */
+  /** An amount in whole units; empty if it is unknown. */
   private amount(units = '', unit = ''): string {
     return units && `${amountFixed(units, this.query.decimals, { round: true, useGrouping: true })} ${unit}`;
   }

@@ -129,7 +129,7 @@ export class HomeTransferPage extends PageBase {
     this.form.controls.amount.addAsyncValidators(() => (this.missingBalance ? NEVER : of(null)));
     effect(() => {
       void [this.payer?.fee.units(), this.missingBalance]; // reading both runs the effect again when one changes
-      untracked(() => this.checkAmountAnew());
+      untracked(() => this.recheckAmount());
     });
   }
 
@@ -318,7 +318,7 @@ export class HomeTransferPage extends PageBase {
     });
   }
 
-  private checkAmountAnew(): void {
+  private recheckAmount(): void {
     const { amount } = this.form.controls;
     if (amount.value && amount.value === this.allAmount) this.fullAssets();
     else amount.updateValueAndValidity();
