@@ -13,10 +13,10 @@ import {
 } from './onboarding/entry-guards';
 import { ModifyAddressResolver } from './wallet/address-book/address-types';
 
-/** The address of a request's page ends with a number. */
+/** The address of a request's page ends in a number, so each request has its own. */
 type RequestRoute = `wallet/authorize/${'address' | 'signature'}/:id`;
 
-/** Every page under its whole address: the first segments group pages of one subject, and mean nothing else. */
+/** All pages with their full addresses. The first segments only group pages by subject. */
 const pages: Record<Exclude<PageAddress, `${string}/${number}`> | RequestRoute, Route> = {
   // Signing in, and adding wallets
   'wallet/wallet-sign-in': {
@@ -202,7 +202,7 @@ const pages: Record<Exclude<PageAddress, `${string}/${number}`> | RequestRoute, 
     loadComponent: async () =>
       (await import('./wallet/history/home-token-transaction-details-page')).HomeTokenTransactionDetailsPage,
   },
-  // What other apps on the Tessel platform ask for
+  // Requests of other apps on the Tessel platform.
   'wallet/authorize/address/:id': {
     canActivate: [openedByApp],
     loadComponent: async () =>

@@ -22,8 +22,8 @@ declare module '#shell/framework/navigation' {
 type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
 
 /**
- * Switches the app's lock by password and by fingerprint. Each change has to be confirmed with the password or finger
- * that it concerns.
+ * Switches the app's lock by password and by fingerprint on or off. The user confirms changes with the password or
+ * finger.
  */
 @Component({
   selector: 'w-application-lock',

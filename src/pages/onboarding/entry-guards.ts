@@ -22,7 +22,7 @@ import { NewPhrase } from './new-phrase';
 /** The page that explains why a stored wallet does not open. A failed guard would leave the screen blank. */
 const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
-/** The sign-in page opens only for a wallet with the password lock; everybody else is sent on. */
+/** Opens the sign-in page only if the wallet has a password lock. Redirects other users to the right page. */
 @Injectable({ providedIn: 'root' })
 export class WalletSignInGuard implements CanActivate {
   private readonly router = inject(Router);
@@ -46,7 +46,7 @@ export class WalletSignInGuard implements CanActivate {
   private async findEntry(): Promise<boolean | UrlTree> {
     const isStart = !this.hasRun;
     this.hasRun = true;
-    // A page that wants the password confirmed gets the question even if the lock is off.
+    // A page can ask for the password even if the lock is off.
     if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
     const isRestart = this.languageWasChanged();
     await this.walletStore.lock.takeOver(isRestart);
@@ -67,15 +67,15 @@ export class WalletSignInGuard implements CanActivate {
   }
 }
 
-/** Every run begins at the sign-in route, whatever address it was opened with: nothing leads around the lock. */
+/** Each start of the app begins at the sign-in route, whatever its address, so that no address bypasses the lock. */
 export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(WalletSignInGuard).hasRun ||
   routeConfig?.path === 'wallet/wallet-sign-in' ||
   inject(Router).parseUrl('wallet/wallet-sign-in' satisfies PageAddress);
 
 /**
- * For pages that follow a password check: the browser's "forward" does not lead back to them. Going back
- * to it from a later page does.
+ * For pages behind a password check: the browser's "forward" button does not open them again. Returning to them from a
+ * later page does.
  */
 export const openedByApp: CanActivateFn = () =>
   inject(NavController).direction === 'back' || inject(Router).currentNavigation()?.trigger === 'imperative';

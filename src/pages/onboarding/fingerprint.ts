@@ -4,7 +4,7 @@ import { hasBiometry, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
 
-/** What a failed check means for the next one, as Android numbers it; other numbers are the plugin's own. */
+/** What a failed check means for the next one, in Android's numbers. Other numbers come from the plugin. */
 export const BiometricCode = {
   /** The finger did not match, or was badly read. */
   again: 0,
@@ -12,13 +12,13 @@ export const BiometricCode = {
   wait: 7,
   /** Disabled until the user resets it. */
   off: 9,
-  /** The phone keeps no key for these fingers: others have been added or removed. */
+  /** The phone has deleted the key, because fingerprints were added or removed. */
   lost: 21,
 } as const;
 
-/** The plugin's refusals by code and text; the first that fits counts. Its own texts are English on every phone. */
+/** The plugin's refusals by code and text, which is English on every phone. The first match counts. */
 const REFUSALS: readonly [code: string, text: RegExp, meaning: number][] = [
-  ['4', /^Too many failed attempts$/, BiometricCode.again], // the plugin gives up after one, the phone does not
+  ['4', /^Too many failed attempts$/, BiometricCode.again], // the plugin gives up after one attempt, not the phone
   ['4', /./, BiometricCode.wait],
   ['2', /./, BiometricCode.off],
   ['10', /./, BiometricCode.again],
@@ -39,7 +39,7 @@ export class NativeBiometricAdaptor {
     return { isAvailable: await hasBiometry() };
   }
 
-  /** @param check asks for the finger, and may need it for more than an answer */
+  /** @param check asks for the finger, and may decrypt a key with it */
   async verifyIdentity(
     options: BiometricOptions,
     check: (options: BiometricOptions) => Promise<void> = (prompt) => NativeBiometric.verifyIdentity(prompt),
@@ -50,7 +50,7 @@ export class NativeBiometricAdaptor {
     } catch (error) {
       const { message, code } = error as { message: string; code?: string };
       if (/authentication failed/i.test(message)) return { success: false, code: BiometricCode.again };
-      // An error without a number comes from before the phone has asked for the finger.
+      // Errors without a number occur before the phone asks for the finger.
       if (!code || Number.isNaN(Number(code))) throw error;
       const refusal = REFUSALS.find(([known, text]) => known === code && text.test(message));
       return { success: false, code: refusal?.[2] ?? Number(code), errorDetail: message };
@@ -58,13 +58,15 @@ export class NativeBiometricAdaptor {
   }
 }
 
-/** The time at which the phone locked its fingerprint check, in ms; kept only until the app ends. */
+/** When the phone locked its fingerprint check, in ms since 1970. Forgotten when the app ends. */
 export const FINGERPRINT_INTERVAL_SESSION_KEY = '👆INGERPRINT_INTERVAL';
 /** Present once the phone has disabled the check. */
 export const FINGERPRINT_PROHIBITION_OF_USE = '👆INGERPRINT_PROHIBITION_OF_USE';
 const LOCKED_SECONDS = 30;
 
-/** Whether the fingerprint check can be used. While it is locked after too many attempts, the user is told so. */
+/**
+ * Whether the fingerprint check can be used. If it is locked after too many attempts, tells the user how long to wait.
+ */
 export function checkFingerprintTimestamp(): boolean {
   const lockedAt = Number(sessionStorage.getItem(FINGERPRINT_INTERVAL_SESSION_KEY));
   const seconds = Math.floor((Date.now() - lockedAt) / 1000);

@@ -4,7 +4,7 @@ import { NavController } from '#shell/framework/navigation';
 import { WalletService } from '#wallet/services/wallet-service';
 import { NewPhrase } from './new-phrase';
 
-/** Creates the identity wallet at the end of each way through the first pages. */
+/** Creates the identity wallet, for all pages that can end the first run. */
 @Injectable({ providedIn: 'root' })
 export class IdentityCreation {
   private readonly nav = inject(NavController);
@@ -12,8 +12,8 @@ export class IdentityCreation {
   private readonly wallets = inject(WalletService);
 
   /**
-   * Creates the identity wallet and opens its tabs. The user cannot go back meanwhile: with another password chosen
-   * there, the wallet would still be created with the first one.
+   * Creates the identity wallet and opens its tabs. Meanwhile, the user cannot go back and choose another password,
+   * because the wallet would still get the first one.
    */
   async create(
     { name = '', pwd: password = '', tip: passwordTips = '' }: Pick<BackupQuery, 'name' | 'pwd' | 'tip'>,

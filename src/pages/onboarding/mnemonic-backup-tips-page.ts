@@ -20,7 +20,7 @@ declare module '#shell/framework/navigation' {
 
 const LONGEST_WAIT_MS = 2000;
 
-/** Warns before a phrase is shown. On a first run the user may put the backup off. */
+/** Warns the user before a phrase is shown. On a first run, the user can skip the backup. */
 @Component({
   selector: 'w-mnemonic-backup-tips-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
@@ -70,7 +70,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
     $localize`:@@backup.secrecy:Do not disclose or share the mnemonic phrase with others.`,
   ];
 
-  /** For a new wallet, this page comes before the phrase, and has nothing to hide. */
+  /** For a new wallet, no phrase has been shown yet, so the page has nothing to hide. */
   protected override isOnlyCopy(): boolean {
     return !this._data.mnemonicString;
   }
@@ -80,7 +80,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
   }
 
   protected readonly askSkipBackup = singleFlight(async () => {
-    // Some browsers ask the user, who may not answer: do not wait for that.
+    // Some browsers ask the user whether to keep the storage. Don't wait long for an answer.
     const isKept = await Promise.race([isStorageKept(), sleep(LONGEST_WAIT_MS)]);
     const bodyMessage = [
       $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,

@@ -24,7 +24,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What the end of the backup tells the page that opened it; true for a new wallet. */
+/** The result for the page that opened the backup; true for a new wallet. */
 export type BackupResult =
   | true
   | { readonly backupMain: true }
@@ -35,7 +35,7 @@ export type BackupResult =
       readonly notMainWalletKey: string;
     };
 
-/** The user proves to have the phrase by putting its words in order. That ends the backup. */
+/** Lets the user prove that they have the phrase, by putting its words in order. Then finishes the backup. */
 @Component({
   selector: 'w-mnemonic-confirm-backup-page',
   imports: [ActionButtonComponent, IconComponent, MnemonicWordsComponent, PAGE_KIT],
@@ -61,7 +61,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
     this.quiz = new MnemonicQuiz(this._data.mnemonicArr ?? []);
   }
 
-  /** Spares testers the quiz. Other builds never ask. */
+  /** Offers testers to skip the quiz. Only test builds ask. */
   @PageBase.OnReady()
   protected async autoComplete(): Promise<void> {
     if (!this.environment.test) return;
@@ -71,7 +71,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
     this.requestUpdate();
   }
 
-  /** The focus goes back with the word: what was tapped disappears. */
+  /** Removes a wrong word, and moves the focus to its button among the choices: the tapped element disappears. */
   protected takeBack(place: number): void {
     const word = this.quiz.exhibitionnemonicArr[place];
     if (!word || !this.quiz.isWrong(place)) return;
@@ -80,6 +80,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
     nativeElement.focus({ preventScroll: true });
   }
 
+  /** Finishes the backup. Only creates a wallet if the phrase is new. */
   protected readonly createMainWallet = singleFlight(async () => {
     try {
       if (purposeOf(this._data) === 'firstWallet')

@@ -17,7 +17,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Asks for everything that a new identity wallet needs; the backup pages make it. */
+/** Asks for everything that a new identity wallet needs. The backup pages then create the wallet. */
 @Component({
   selector: 'w-mnemonic-create-wallet-page',
   imports: [

@@ -5,7 +5,7 @@ const words = 'zoo zoo zoo able baker zoo'.split(' ');
 const wordIn = (quiz: MnemonicQuiz, data: string) =>
   quiz._configMnemonicArr.find((word) => word.data === data && !quiz.isUsed(word))!;
 
-test('a word that the phrase holds several times fits each of its places, from any of its copies', () => {
+test('a repeated word fits each of its places, whichever copy is tapped', () => {
   const quiz = new MnemonicQuiz(words);
   expect(quiz._configMnemonicArr.map(({ data }) => data).sort()).toEqual([...words].sort());
   for (const data of words) {
@@ -16,7 +16,7 @@ test('a word that the phrase holds several times fits each of its places, from a
   expect(quiz.btnFlag).toBe(false);
 });
 
-test('a wrong word keeps the others out until it is taken back; right ones stay', () => {
+test('no word can follow a wrong one until that is removed; right ones cannot be removed', () => {
   const quiz = new MnemonicQuiz(words);
   quiz.randomClick(wordIn(quiz, 'zoo'));
   const wrong = wordIn(quiz, 'able');

@@ -2,11 +2,13 @@ export interface QuizWord {
   readonly data: string;
 }
 
-/** The words of a phrase, to be put back in order. A wrong one must be taken back before the next may come. */
+/**
+ * The words of a phrase, which the user puts back in order. A wrong word must be removed before the next can be placed.
+ */
 export class MnemonicQuiz {
-  /** The shuffled words to pick from. */
+  /** The shuffled words to choose from. */
   readonly _configMnemonicArr: readonly QuizWord[];
-  /** One place for each word, filled from the first on. */
+  /** One place for each word, filled from the start. */
   exhibitionnemonicArr: readonly (QuizWord | undefined)[];
 
   constructor(readonly configMnemonicArr: readonly string[]) {
@@ -24,7 +26,7 @@ export class MnemonicQuiz {
     return this.exhibitionnemonicArr.includes(word);
   }
 
-  /** Where the wrong word stands, or -1. */
+  /** The place of the wrong word, or -1. */
   get wrongIndex(): number {
     return this.exhibitionnemonicArr.findIndex((_, index) => this.isWrong(index));
   }
@@ -46,12 +48,12 @@ export class MnemonicQuiz {
     this.exhibitionnemonicArr = this.exhibitionnemonicArr.with(currentProgress, word);
   }
 
-  /** Takes a wrong word back; the others stay. */
+  /** Removes a word if it is wrong; right ones stay. */
   btnClick1(index: number): void {
     if (this.isWrong(index)) this.exhibitionnemonicArr = this.exhibitionnemonicArr.with(index, undefined);
   }
 
-  /** Every word at its place. */
+  /** Puts every word in its place. */
   autoComplete(): void {
     const left = [...this._configMnemonicArr];
     this.exhibitionnemonicArr = this.configMnemonicArr.map((data) => {

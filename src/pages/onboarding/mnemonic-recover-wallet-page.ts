@@ -21,7 +21,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Brings the identity wallet back from its phrase. */
+/** Restores the identity wallet from its phrase. */
 @Component({
   selector: 'w-mnemonic-recover-wallet-page',
   imports: [

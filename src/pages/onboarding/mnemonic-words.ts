@@ -1,6 +1,8 @@
 import { Component, computed, input, ViewEncapsulation } from '@angular/core';
 
-/** Lays out words of a phrase, which stand inside: the more there are on the page, the smaller, so that all fit. */
+/**
+ * Lays out the words of a phrase (the content). The more words the page shows, the smaller they are, so that all fit.
+ */
 @Component({
   selector: 'w-mnemonic-words',
   encapsulation: ViewEncapsulation.None,
@@ -12,7 +14,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         --height: 2.75rem;
         --font-size: min(0.9375rem, 4.2vw);
 
-        /* As wide as a word needs: Android enlarges the text of a page, and with it this unit alone. */
+        /* As wide as the longest word. Android enlarges text, and the unit "ch" with it, but not "rem". */
         --width: max(100% / var(--columns) - var(--gap), (var(--longest) + 3) * 1ch);
 
         display: grid;
@@ -44,7 +46,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           border-radius: 10px;
           font-weight: 500;
         }
-        /* What is tapped measures 44 px, but its row stays as high as an empty one: else all below would sink. */
+        /* Buttons are 44 px high, but negative margins keep their row as high as an empty one. */
         &.slots > button {
           min-height: calc(var(--height) + 10px);
           margin-block: -5px;
@@ -52,7 +54,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           border-radius: 10px / 15px;
           background-clip: padding-box;
         }
-        /* The order is half of the secret. */
+        /* Numbers must be easy to read: a phrase only works in the right order. */
         small {
           color: var(--color-title);
           font-size: 0.75rem;

@@ -5,8 +5,8 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 type Choice = Pick<BackupQuery, 'length' | 'language'>;
 
 /**
- * The phrase for the next wallet. The user may have written it down once it was shown, so it stays the same until it
- * has become a wallet, or another length or language is chosen.
+ * The phrase for the next wallet. The user may have written it down as soon as it was shown. So it stays the same until
+ * a wallet has been created with it, or the user chooses another length or language.
  */
 @Injectable({ providedIn: 'root' })
 export class NewPhrase {
@@ -26,7 +26,7 @@ export class NewPhrase {
     return this.made?.choice === textOf(choice);
   }
 
-  /** Forgets the phrase, because it now belongs to a wallet, or its user has left. */
+  /** Forgets the phrase, because a wallet has been created with it, or its user has signed out. */
   forget(): void {
     this.made = undefined;
   }

@@ -26,8 +26,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * Sets or changes the transaction password of an address on an internal chain, with which each of its payments must be
- * signed, too.
+ * Sets or changes the transaction password of an address on an internal chain. Each payment from the address must then
+ * be signed with it, too.
  */
 @Component({
   selector: 'w-set-transaction-password-page',
@@ -84,7 +84,7 @@ export class SetTransactionPasswordPage extends PageBase {
     const validator = new FormValidator(this);
     const pwd = new FormControl('', {
       nonNullable: true,
-      validators: [validator.whitespace, Validators.required, oneWayToType],
+      validators: [validator.whitespace, Validators.required, unambiguousCharacters],
     });
     const cpwd = new FormControl('', {
       nonNullable: true,
@@ -110,7 +110,7 @@ export class SetTransactionPasswordPage extends PageBase {
     }
   });
 
-  /** Whether the transaction that sets the password was sent. */
+  /** Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline. */
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
@@ -145,10 +145,10 @@ export class SetTransactionPasswordPage extends PageBase {
 }
 
 /**
- * Allows only characters that have a single code. Others can be full-width, or consist of two parts: another keyboard
+ * Allows only characters that have a single code. Others may be full-width or consist of two codes: another keyboard
  * would type another password, and the coins of the address could never be moved again.
  */
-const oneWayToType: ValidatorFn = ({ value }) =>
+const unambiguousCharacters: ValidatorFn = ({ value }) =>
   /^[!-~]*$/.test(value as string)
     ? null
     : { signs: $localize`:@@payPassword.signs:Only letters from A to Z, digits and signs like ! or #` };

@@ -20,12 +20,15 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * A key that stays unreadable, as one from another phone's backup, is as good as lost, but nobody can tell it from one
- * that the phone gives again in a moment: a way out is only offered after as many failures, the page's own included.
+ * The page offers to restore the wallet after this many failures, including the one when it opens. Until then, the key
+ * may only be unreadable for a moment.
  */
 const FAILURES_TO_RESTORE = 3;
 
-/** There is a wallet, but the device cannot read it. It goes for its phrase alone, unless its key is known to be lost. */
+/**
+ * Shown if the device cannot read its wallet. Only a user with the phrase can delete it, unless its key is known to be
+ * lost.
+ */
 @Component({
   selector: 'w-unreadable-wallet-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
@@ -79,7 +82,7 @@ export class UnreadableWalletPage extends PageBase {
   /** Why trying again does not help. */
   @PageBase.State() protected loss?: SecretsLostError['cause'];
   @PageBase.State() protected failures = 0;
-  /** What the user can do about it, if that is known. */
+  /** The error's text, if it tells the user what to do. */
   @PageBase.State() protected reason = '';
   protected readonly FAILURES_TO_RESTORE = FAILURES_TO_RESTORE;
   protected readonly losses = {
@@ -109,7 +112,7 @@ export class UnreadableWalletPage extends PageBase {
       if (this.reason) return;
       this.failures++;
       this.loss = error instanceof SecretsLostError ? error.cause : undefined;
-      // The page itself tells of the first failure.
+      // The page already shows the first failure.
       if (!this.loss && this.failures > 1)
         void ToastPlugin.show($localize`:@@unreadable.title:The wallet cannot be read right now`);
     }

@@ -21,7 +21,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Asks for a fingerprint. Returns true when it matched. */
+/** Asks for a fingerprint. Returns true if it matches. */
 @Component({
   selector: 'w-verify-fingerprint',
   imports: [IconComponent, PAGE_KIT],

@@ -17,8 +17,8 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
 /**
- * Why all wallets are deleted: at a sign-out, or to restore them because the password is forgotten, the key is lost, or
- * it cannot be read now.
+ * Why all wallets are deleted: the user signs out, or restores them because the password is forgotten, the key is lost,
+ * or the key cannot be read now.
  */
 type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
 
@@ -35,7 +35,7 @@ export class WalletRemoval {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly wallets = inject(WalletService);
 
-  /** @param unlock opens the way, where the lock lies over other pages */
+  /** @param unlock closes the lock page, if it lies over other pages */
   async removeAll(reason: Reason, unlock = async () => {}): Promise<void> {
     const needsPhrase = reason === 'forgotten' || reason === 'unreadable';
     const word = needsPhrase ? await this.askForPhrase() : '';
@@ -48,7 +48,7 @@ export class WalletRemoval {
     if (reason !== 'deletion') await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet', { word });
   }
 
-  /** Asks for the identity wallet's phrase. Only the app's lock may lie above this question. */
+  /** Asks for the identity wallet's phrase. Only the app's lock page may cover this question. */
   private async askForPhrase(): Promise<string | undefined> {
     const input = (text: string) => this.findOwners(text);
     const options = { input, overLock: true, disableClose: true };
@@ -57,8 +57,8 @@ export class WalletRemoval {
   }
 
   /**
-   * The identity wallet's phrase, if the text means it, however it was typed. Does not need the key of the stored
-   * records.
+   * Returns the identity wallet's phrase if the text means that phrase, even if it is spelled differently. Works
+   * without the key that decrypts the records.
    */
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
@@ -106,7 +106,9 @@ export class WalletRemoval {
 /** Milliseconds without typing before a wrong phrase is reported. */
 const TYPING_MS = 400;
 
-/** Takes the phrase of the identity wallet, and no other. A mistake can be mended: nothing that was typed is lost. */
+/**
+ * Asks for the identity wallet's phrase, and accepts no other. After a mistake, the typed text stays, to be corrected.
+ */
 @Component({
   selector: 'w-owners-phrase-dialog',
   imports: [CommonCardComponent, CommonConfirmFooterComponent, SecretFieldComponent],
@@ -119,7 +121,7 @@ const TYPING_MS = 400;
         i18n-placeholder="@@walletForm.enterMnemonic"
         [control]="text"
       />
-      <!-- Whoever taps the grey button reads what is wrong. -->
+      <!-- A tap on the grey button shows what is wrong. -->
       <common-confirm-footer
         footer
         [confirmDisabled]="!text.valid"

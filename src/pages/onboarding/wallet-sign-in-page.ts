@@ -29,7 +29,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Lets the wallet's owner in, by password or fingerprint; or only confirms the password to the page that asks. */
+/** Lets the owner in by password or fingerprint. Other pages also use it to have the password confirmed. */
 @Component({
   selector: 'w-wallet-sign-in-page',
   imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],
@@ -58,7 +58,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** Removes all keys from the memory, so that nobody who finds the locked app can open the wallet. */
+  /** Removes all keys from memory, so that nobody who finds the locked phone can open the wallet. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -11,8 +11,8 @@ const LOOKS = {
 } as const;
 
 /**
- * A page's large button. While its task runs it shows dots: `<button wAction [waitFor]="save.running">`. With a form,
- * `<button wAction [submits]="form">`, it is grey until that is complete; a tap then marks what is missing.
+ * A page's large button. It shows dots while its task runs: `<button wAction [waitFor]="save.running">`. With a form,
+ * `<button wAction [submits]="form">`, it is grey until the form is valid; a tap then marks the wrong fields.
  */
 @Component({
   selector: 'button[wAction]',
@@ -25,7 +25,7 @@ const LOOKS = {
     class: 'min-h-12 w-full rounded-2xl px-4 py-2 leading-tight font-medium text-balance transition-colors',
     '[class]': 'look',
     '[disabled]': 'disabled()',
-    // Truly disabled, it would lose the focus, and with it the place of who listens to the page.
+    // A disabled button would lose the focus, and screen reader users their place.
     '[attr.aria-disabled]': 'isIncomplete || !!waitFor() || null',
   },
 })
@@ -33,12 +33,12 @@ export class ActionButtonComponent extends DirectiveBase {
   readonly wAction = input<keyof typeof LOOKS | ''>('');
   readonly disabled = input(false, { transform: booleanAttribute });
   readonly waitFor = input<Promise<unknown>>();
-  /** Held by the page as `State`, so that the button follows it. */
+  /** The form. The page keeps it as `State`, so that the button is updated. */
   readonly submits = input<AbstractControl>();
 
   constructor() {
     super();
-    // Before the page hears of the tap.
+    // Capture the tap before the page's own handlers get it.
     this.hostElement.addEventListener('click', (tap) => this.check(tap), true);
   }
 

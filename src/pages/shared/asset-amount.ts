@@ -2,20 +2,20 @@ import { Component, computed, effect, ElementRef, inject, input } from '@angular
 import { drawInPieces } from '#ui-kit/directives/break-evenly';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 
-/** What a coin of 8 decimals needs in everyday use. Of more digits, a small phone could not hold a line. */
+/** Longer amounts would not fit a small phone's line, so they are drawn smaller. */
 const LONGEST = 18;
 
-/** What the smallest phone holds in a line of large text. */
+/** Longer amounts would not fit the smallest phone's line in large text, so they may break between groups of digits. */
 const SHORT = 12;
 
-/** What an address has of an asset, every digit of it; dashes while nobody knows. */
+/** The balance of an asset with all its digits; dashes while it is unknown. */
 @Component({
   selector: 'w-asset-amount',
   template: '',
   host: { class: 'block min-w-0 tabular-nums wrap-anywhere', '[class.text-xs]': 'text().length > LONGEST' },
 })
 export class AssetAmountComponent {
-  /** In smallest units. */
+  /** The balance in smallest units. */
   readonly units = input.required<string | undefined>();
   readonly decimals = input.required<number>();
 
@@ -28,7 +28,6 @@ export class AssetAmountComponent {
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    // A long amount is broken between its groups of digits.
     effect(() => {
       const text = this.text();
       drawInPieces(nativeElement, text.length > SHORT ? text.match(/[^,.]+,?|\..+/g)! : [text]);

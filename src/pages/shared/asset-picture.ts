@@ -7,13 +7,13 @@ import { whenSeen } from '#shell/framework/pacing';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** An asset's logo, or the app's own icon of it, as high as the text there. */
+/** An asset's logo, or the app's own icon for it, as high as the text beside it. */
 @Component({
   selector: 'w-asset-picture',
   imports: [IconComponent],
   template: `
     @if (shownLogo() && shownLogo() !== missing()) {
-      <!-- Strangers can send assets without end, each with a picture: one loads when it comes near. -->
+      <!-- Strangers can send any number of assets with pictures, so each loads only when it is about to be seen. -->
       <img
         class="size-[1em] rounded-full"
         alt=""
@@ -31,13 +31,13 @@ export class AssetPictureComponent extends DirectiveBase {
   readonly assetType = input.required<string>();
   readonly chain = input.required<string>();
   readonly logoUrl = input<string>();
-  /** What the chain has, where the page knows no logo. */
-  private readonly ofChain = linkedSignal<string | undefined>(() => {
-    void [this.assetType(), this.chain()]; // another asset has another one
+  /** The logo that the chain knows, for pages that know none. */
+  private readonly chainLogo = linkedSignal<string | undefined>(() => {
+    void [this.assetType(), this.chain()]; // reading both resets the logo when the asset changes
     return undefined;
   });
-  protected readonly shownLogo = computed(() => this.logoUrl() || this.ofChain());
-  /** A logo that could not be loaded. */
+  protected readonly shownLogo = computed(() => this.logoUrl() || this.chainLogo());
+  /** The address of a logo that could not be loaded. */
   protected readonly missing = signal<string | undefined>(undefined);
 
   protected readonly icon = computed(() => {
@@ -54,11 +54,11 @@ export class AssetPictureComponent extends DirectiveBase {
     });
   }
 
-  /** A drawn logo stands there until the chain has told whether it has another one. */
+  /** Shows the logo that the app has stored for the asset, then the chain's latest one. */
   private async askChain(chain: InternalChain, asset: string): Promise<void> {
     await whenSeen(this.hostElement);
     const show = (logo: string) => {
-      if (logo && asset === this.assetType() && chain === this.chain()) this.ofChain.set(logo);
+      if (logo && asset === this.assetType() && chain === this.chain()) this.chainLogo.set(logo);
     };
     const { logoUrl, asyncQueryLogoUrl } = await this.injector
       .get(ChainService)

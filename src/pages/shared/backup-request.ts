@@ -2,7 +2,7 @@ import type { NavController, PageAddress } from '#shell/framework/navigation';
 import type { MnemonicLanguage } from '#wallet/keys/mnemonic-service';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
-/** Which phrase to make. */
+/** The phrase that is to be created. */
 export interface MnemonicInfo {
   /** The number of words. */
   readonly length: number;
@@ -11,7 +11,7 @@ export interface MnemonicInfo {
   readonly text: string;
 }
 
-/** Makes the identity wallet, at the end or where the user skips the backup. */
+/** Creates the identity wallet when the backup is finished or skipped. */
 interface FirstWallet extends MnemonicInfo {
   readonly name: string;
   readonly pwd: string;
@@ -22,11 +22,11 @@ interface FirstWallet extends MnemonicInfo {
 }
 
 interface FromWallet {
-  /** The page to which the backup leads back. */
+  /** The page to which the backup returns. */
   readonly backUrl: PageAddress;
 }
 
-/** Makes a further wallet on one chain. */
+/** Creates a further wallet on one chain. */
 interface FurtherWallet extends FromWallet, MnemonicInfo {
   readonly name: string;
   readonly pwd: string;
@@ -36,18 +36,18 @@ interface FurtherWallet extends FromWallet, MnemonicInfo {
   readonly notMainWalletKey: string;
 }
 
-/** Shows the phrase of a wallet that exists. */
+/** Shows the phrase of an existing wallet. */
 interface Export extends FromWallet {
   readonly mnemonicString: string;
   readonly name: string;
-  /** None for the identity wallet. */
+  /** Missing for the identity wallet. */
   readonly chain?: string;
 }
 
-/** Takes away the mark of a wallet whose phrase was never confirmed. */
+/** Lets the user confirm a phrase that was never confirmed, which removes the wallet's reminder. */
 interface LateBackup extends Export {
   readonly backup: true;
-  /** The identity wallet; else the next three name the wallet. */
+  /** Whether it is the identity wallet; if not, the next two name the wallet. */
   readonly backupMain: boolean;
   readonly notMainWalletKey?: string;
   readonly backupAddress?: string;
@@ -56,16 +56,16 @@ interface LateBackup extends Export {
 export type BackupRequest = FirstWallet | FurtherWallet | Export | LateBackup;
 
 type KeyOf<Request> = Request extends Request ? keyof Request : never;
-/** What the backup pages receive and hand on: everything is a text by then. */
+/** The request as the backup pages receive it and pass it on: as texts. */
 export type BackupQuery = Partial<Record<Exclude<KeyOf<BackupRequest>, 'backUrl'> | 'export', string>> & {
   readonly backUrl?: PageAddress;
-  /** The words, from the page that showed them to the quiz. */
+  /** The words, which the page that shows them passes to the quiz. */
   readonly mnemonicArr?: readonly string[];
 };
 
 type Purpose = 'firstWallet' | 'furtherWallet' | 'identityBackup' | 'walletBackup' | 'export';
 
-/** What follows once the phrase is confirmed. */
+/** What has to happen once the phrase is confirmed. */
 export function purposeOf(query: BackupQuery): Purpose {
   const { backUrl, backup, backupMain = 'true', notMainWalletKey, importType, chain } = query;
   if (!backUrl) return 'firstWallet';
@@ -74,7 +74,10 @@ export function purposeOf(query: BackupQuery): Purpose {
   return backup !== 'true' && importType && chain && notMainWalletKey ? 'furtherWallet' : 'export';
 }
 
-/** The warning, the phrase, then the quiz. The page that opens them may give its own place in the history away. */
+/**
+ * Opens the backup: a warning, the phrase, then the quiz. With `replacesPage`, it replaces the current page in the
+ * history.
+ */
 export function openBackup(
   nav: NavController,
   request: BackupRequest,

@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** Inside a field, to empty it; with its name inside. */
+/** A button that empties a field. Its content is its name for screen readers. */
 @Component({
   selector: 'button[wClear]',
   imports: [IconComponent],

@@ -3,7 +3,7 @@ import type { SingleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { ActionButtonComponent } from './action-button';
 
-/** Stands where a page's content is still to come, or could not be loaded. */
+/** Shown while a page's content is loading, or if it could not be loaded. */
 @Component({
   selector: 'w-content-state',
   imports: [ActionButtonComponent, SpinnerComponent],
@@ -21,8 +21,8 @@ import { ActionButtonComponent } from './action-button';
   host: { class: 'text-title mx-auto grid w-60 justify-items-center gap-4 pt-24 text-center text-sm' },
 })
 export class ContentStateComponent {
-  /** What loads the content; it never fails. */
+  /** Loads the content. It must not throw. */
   readonly load = input.required<SingleFlight<unknown, [], void>>();
-  /** It did not come at the last try. */
+  /** Whether the last load has failed. */
   readonly isUnanswered = input.required<boolean>();
 }

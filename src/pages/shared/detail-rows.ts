@@ -6,13 +6,13 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 export interface DetailRow {
   readonly label: string;
   readonly text: string;
-  /** The text in full, to copy. */
+  /** The full text, for copying. */
   readonly copy?: string;
-  /** Explains the fact, beside its name. */
+  /** Explains the fact. Shown beside the label. */
   readonly tips?: Type<unknown>;
 }
 
-/** What is known of one thing, each fact under its name. */
+/** A list of facts about one thing, each with a label. */
 @Component({
   selector: 'w-detail-rows',
   imports: [IconComponent, NgComponentOutlet, PAGE_KIT],
@@ -53,11 +53,17 @@ export interface DetailRow {
 export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
 
-  /** Tells addresses and digests from words, which are shorter. A shortened address (21 signs) mostly fits a line. */
+  /**
+   * Whether the text is an address or a digest: words are shorter. A shortened address (21 characters) mostly fits a
+   * line.
+   */
   protected readonly isCode = (text: string, shortest = 22) =>
     text.length >= shortest && /^[!-~]+$/.test(text);
 
-  /** A code that breaks anyhow stays beside its label: that takes a line less. A long digest stands below, in few lines. */
+  /**
+   * An address breaks into lines beside its label, which saves a line. A long digest gets the full width below the
+   * label.
+   */
   protected placeOf(text: string): string {
     if (this.isCode(text, 100)) return 'basis-full justify-between';
     return `ml-auto justify-end text-end ${this.isCode(text) ? 'grow basis-36' : ''}`;

@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** Stands where a list has nothing to show, and says so. */
+/** Shown in place of an empty list. Its content is the text. */
 @Component({
   selector: 'w-empty-list',
   imports: [IconComponent],

@@ -4,7 +4,7 @@ import { FetchError } from '#shell/framework/fetch-service';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { failureText } from './failures';
 
-test('a failure has words that its reader understands', async () => {
+test('shows texts that users understand, whatever the error', async () => {
   const misread = (answer: { readonly factors?: { readonly main: number } }) => answer.factors!.main;
 
   for (const [step, text] of [
@@ -12,13 +12,13 @@ test('a failure has words that its reader understands', async () => {
     [() => Promise.reject(new FetchError('network not connected')), 'Network not connected'],
     [() => Promise.reject(new FetchError('Closed for today', 400, { success: false })), 'Closed for today'],
     [() => Promise.reject(new UserFacingError('你好')), '你好'],
-    // Servers say anything.
+    // Servers may send any text, even the name of a built-in property.
     [
       () => Promise.reject(new FetchError('{"success":false}', undefined, { success: false })),
       'The server does not answer. Please try again later.',
     ],
     [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
-    // A full disk says nothing at all.
+    // If the disk is full, the error has no message.
     [
       () => Promise.reject(new DOMException('', 'QuotaExceededError')),
       'The storage of this device is full. Free up some space, then try again.',

@@ -9,10 +9,10 @@ const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Pl
 
 /** Texts for errors whose own message is not meant for users, by the error's name or message. */
 const TEXTS: Readonly<Record<string, string>> = {
-  // An answer without what the app reads in it, or a part of the app that could not be fetched.
+  // The server's response lacks something that the app reads, or a part of the app could not be loaded.
   TypeError: notLoadedText,
   CodeUnavailableError: notLoadedText,
-  // From a gateway between the app and the operator.
+  // A gateway has answered in place of the operator.
   FetchError: noAnswerText,
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
@@ -22,7 +22,7 @@ const TEXTS: Readonly<Record<string, string>> = {
   [FETCH_FAILURE.unknownDevice]: $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
 };
 
-/** Tells the user why a step failed; the page stays as it is for another try. */
+/** Tells the user why a step has failed. The page stays as it is, so that they can try again. */
 export function showFailure(error: unknown): void {
   void ToastPlugin.show(failureText(error));
 }

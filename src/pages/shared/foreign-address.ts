@@ -2,7 +2,7 @@ import { Component } from '@angular/core';
 
 export const foreignAddressText = $localize`:@@receive.foreign:The stored address is not this wallet's own. Someone may have changed the data on this device. Restore the wallet from its mnemonic or private key.`;
 
-/** Stands in the place of an address that is not the wallet's own. */
+/** Shown in place of an address that is not the wallet's own. */
 @Component({
   selector: 'w-foreign-address',
   template: ` <p role="alert">{{ text }}</p> `,

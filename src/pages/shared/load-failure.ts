@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { singleFlight } from '#shell/framework/pacing';
 import { ActionButtonComponent } from './action-button';
 
-/** Stands where something could not be loaded, such as the next page of a list, and asks for it once more. */
+/** Shown where something could not be loaded, such as the next page of a list. Offers to try again. */
 @Component({
   selector: 'w-load-failure',
   imports: [ActionButtonComponent],
@@ -17,6 +17,6 @@ import { ActionButtonComponent } from './action-button';
 export class LoadFailureComponent {
   readonly load = input.required<() => Promise<void>>();
 
-  /** Who loads it tells how that ended. */
+  /** `load` reports its own failures. */
   protected readonly retry = singleFlight(() => this.load()().catch(() => {}));
 }

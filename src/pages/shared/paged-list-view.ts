@@ -12,7 +12,7 @@ type ShownList = Pick<
 >;
 
 /**
- * Scrolls a paged list, whose entries the page draws inside, and tells when it loads, is empty or has failed:
+ * Scrolls a paged list, and shows whether it is loading, is empty or has failed. The content draws the entries:
  * `<w-paged-list [list]="records" emptyText="…">@for …</w-paged-list>`.
  */
 @Component({
@@ -64,6 +64,6 @@ type ShownList = Pick<
 export class PagedListComponent {
   readonly list = input.required<ShownList>();
   readonly emptyText = input.required<string>();
-  /** What a pull does, where that is more than to load this list anew. */
+  /** Runs when the user pulls the list down, if the page has to load more than this list. */
   readonly refresh = input<() => Promise<unknown>>(() => this.list().refresh());
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { PagedList, type ListPage } from './paged-list';
 
-/** Pages are asked for and answered by hand. */
+/** A server whose responses the test sends by hand. */
 function server() {
   const asked: { page: number; answer: (page: ListPage<string>) => void; fail: (error: Error) => void }[] =
     [];
@@ -13,7 +13,7 @@ const settle = () => vi.advanceTimersByTimeAsync(350);
 
 beforeEach(() => void vi.useFakeTimers());
 
-it('asks for a page that failed again, and never for one after it', async () => {
+it('requests a failed page again, and does not skip it', async () => {
   const { asked, load } = server();
   const list = new PagedList(load);
   list.restart();
@@ -33,7 +33,7 @@ it('asks for a page that failed again, and never for one after it', async () => 
   expect([list.entries(), list.hasMore(), list.failure()]).toEqual([['a', 'b'], false, undefined]);
 });
 
-it('drops what comes for an earlier list, and shows a first page after 350 ms', async () => {
+it('ignores responses for an earlier list, and shows the loading state for at least 350 ms', async () => {
   const { asked, load } = server();
   const list = new PagedList(load);
   list.restart();
@@ -46,14 +46,14 @@ it('drops what comes for an earlier list, and shows a first page after 350 ms', 
   expect([list.isReady(), list.entries()]).toEqual([true, ['present']]);
 });
 
-it('ends at a page without entries, whatever the server promises', async () => {
+it('ends at an empty page, even if the server announces another one', async () => {
   const list = new PagedList<string>(async () => ({ entries: [], next: 2 }));
   list.restart();
   await settle();
   expect(list.hasMore()).toBe(false);
 });
 
-it('comes anew as far as it was read, and is whole at every moment', async () => {
+it('reloads as many pages as were read, and never shows fewer', async () => {
   const pages = [['a', 'b'], ['c', 'd'], ['e']];
   const list = new PagedList(async (page = 1) => ({
     entries: pages[page - 1]!,

@@ -7,7 +7,7 @@ export interface ListPage<Entry, Cursor = number> {
   readonly next?: Cursor;
 }
 
-/** What is shown once a page has come. A first page meets the entries of the list that it replaces. */
+/** Returns the entries to show when a page has arrived. For a first page, `shown` are the entries that it replaces. */
 export type MergeRule<Entry> = (
   shown: readonly Entry[],
   page: readonly Entry[],
@@ -27,8 +27,8 @@ export const withoutRepeats =
 const SHORTEST_LOADING_MS = 350;
 
 /**
- * A list that a server hands out in pages. It keeps its place: after a failure the same page is asked for again, and
- * what comes for an earlier list is dropped. One load runs at a time; who asks meanwhile joins it.
+ * A list that a server sends in pages. After a failure, it requests the same page again. It ignores responses for an
+ * earlier list. Only one load runs at a time; further calls join it.
  */
 export class PagedList<Entry, Cursor = number> {
   private readonly shown = signal<readonly Entry[]>([]);
@@ -45,7 +45,7 @@ export class PagedList<Entry, Cursor = number> {
   /** Why the last load failed. */
   readonly failure = this.error.asReadonly();
 
-  /** @param load answers the page at the cursor, or the first one */
+  /** @param load returns the page at the cursor, or the first one */
   constructor(
     private readonly load: (cursor?: Cursor) => Promise<ListPage<Entry, Cursor>>,
     private readonly merge: MergeRule<Entry> = (shown, page, isFirst) =>

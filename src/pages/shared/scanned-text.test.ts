@@ -3,7 +3,7 @@ import { parseScannedText, readScannedAddress, readScannedInviteCode } from './s
 
 test.each<[text: string, address: unknown, inviteCode?: string]>([
   [' TXozF9PxX77L\n', { address: 'TXozF9PxX77L' }],
-  // Codes of other wallets. For another network, or a token's payment, their address alone is not what they say.
+  // Codes of other wallets. Some ask for another network or a token: their address must not be used without that.
   ['ethereum:0x7FA4', { address: '0x7FA4', chainName: 'Ethereum' }],
   ['ethereum:0x7FA4@1', { address: '0x7FA4', chainName: 'Ethereum' }],
   ['tron:TXozF9PxX77L', { address: 'TXozF9PxX77L', chainName: 'Tron' }],
@@ -13,7 +13,7 @@ test.each<[text: string, address: unknown, inviteCode?: string]>([
     '{"protocal":"address","address":"T1","amount":"0.5","assetType":"USDT","chainName":"Tron"}',
     { address: 'T1', amount: '0.5', assetType: 'USDT', chainName: 'Tron' },
   ],
-  // Anyone can print a code: what is no text is left out, and an address must be there.
+  // Anyone can print a code: values that are not texts are ignored, and an address is required.
   ['{"protocal":"address","address":"T1","amount":5,"chainName":""}', { address: 'T1' }],
   ['{"protocal":"address","address":{"toString":1}}', undefined],
   ['{"protocal":"inviteCode","inviteCode":"007"}', undefined, '007'],

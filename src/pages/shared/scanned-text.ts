@@ -1,30 +1,30 @@
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 
-/** What the app's own codes are about. */
+/** The kinds of the app's own QR codes. */
 export const QRCODE_PROTOCAL_TYPE = { ADDRESS: 'address', INVITE_CODE: 'inviteCode' } as const;
 
-/** Where to pay; a plain text names the address alone. */
+/** A scanned address to pay to. Codes with plain text contain only the address. */
 export interface ScannedAddress {
   readonly address: string;
-  /** A decimal text, as one types it. */
+  /** A decimal text, as users type it. */
   readonly amount?: string;
   readonly assetType?: string;
-  /** The address is meant on this chain alone. */
+  /** The only chain on which this address is meant to be paid. */
   readonly chainName?: string;
 }
 
-/** The record that the app's codes hold as JSON. The key is spelled so in every code that exists. */
+/** The JSON record in the app's QR codes. Existing codes spell the key "protocal". */
 export type QrCodePayload =
   | ({ readonly protocal: typeof QRCODE_PROTOCAL_TYPE.ADDRESS } & ScannedAddress)
   | { readonly protocal: typeof QRCODE_PROTOCAL_TYPE.INVITE_CODE; readonly inviteCode: string };
 
-/** The text of an invite code's QR code. Its members stand in this order in every code that exists. */
+/** The text of an invite code's QR code. Existing codes have the members in this order. */
 export function inviteCodeText(inviteCode: string): string {
   const payload: QrCodePayload = { protocal: QRCODE_PROTOCAL_TYPE.INVITE_CODE, inviteCode };
   return JSON.stringify(payload);
 }
 
-/** A code's content as the scanner answers it: parsed where it is JSON, else the text. */
+/** A code's content as the scanner returns it: parsed if it is JSON, otherwise the text. */
 export function parseScannedText(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -33,27 +33,30 @@ export function parseScannedText(text: string): unknown {
   }
 }
 
-/** The address that was scanned; nothing when the code was about something else. */
+/** The scanned address. Returns undefined if the code was about something else. */
 export function readScannedAddress(scanned: unknown): ScannedAddress | undefined {
   if (typeof scanned === 'string') return readPlainText(scanned.trim());
   const { address, amount, assetType, chainName } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.ADDRESS);
   return address === undefined ? undefined : { address, amount, assetType, chainName };
 }
 
-/** An address, also as other wallets write it: "ethereum:0x…@1". Whatever else follows asks for another payment. */
+/**
+ * Reads an address, also in the form of other wallets: "ethereum:0x…@1". Longer texts ask for another payment and stay
+ * whole.
+ */
 function readPlainText(text: string): ScannedAddress {
   const [, scheme, address] = /^(ethereum|tron):(\w+)(?:@1)?$/.exec(text) ?? [];
   if (!address) return { address: text };
   return { address, chainName: scheme === 'tron' ? CHAIN_NAME.Tron : CHAIN_NAME.Ethereum };
 }
 
-/** Only what can be one: it is shown in the app's own sentences. */
+/** Returns only what looks like an invite code, because the app shows it within its own sentences. */
 export function readScannedInviteCode(scanned: unknown): string | undefined {
   const { inviteCode } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.INVITE_CODE);
   return inviteCode && /^[\w-]{1,32}$/.test(inviteCode) ? inviteCode : undefined;
 }
 
-/** The texts of a record of that kind. Anyone can print a code: members of another type count as missing. */
+/** The texts of a record of this kind. Anyone can print a code: values of other types count as missing. */
 function textsOf(scanned: unknown, protocal: QrCodePayload['protocal']): Partial<Record<string, string>> {
   const record = (scanned ?? {}) as Record<string, unknown>;
   if (record['protocal'] !== protocal) return {};

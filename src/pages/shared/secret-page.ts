@@ -4,12 +4,15 @@ import { PageBase, type PauseReason } from '#shell/framework/bases';
 import { NavBackResult } from '#shell/framework/navigation';
 
 /**
- * A page with a phrase or a key, or a step before one, past the password. When the app goes to the background, it leaves:
- * neither the system's picture of the app nor whoever picks the phone up later shows the secret.
+ * A page behind the password check that shows a phrase or key, or leads to one. It closes when the app goes to the
+ * background: neither the phone's app switcher nor the next person with the phone must show or see the secret.
  */
 @Directive()
 export abstract class SecretPage extends PageBase {
-  /** A new phrase stands nowhere but here, and may just be on its way into another app: it is covered meanwhile. */
+  /**
+   * Whether the secret exists only on this page, like a new phrase. The page is then hidden, not closed: the user may
+   * be copying the phrase to another app.
+   */
   protected isOnlyCopy(): boolean {
     return false;
   }

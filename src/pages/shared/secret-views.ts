@@ -1,10 +1,10 @@
 import { Component, input } from '@angular/core';
 
-/** What stands before a secret is shown: what it is, and what its loss or its reader would mean. */
+/** The warning that comes before a secret. */
 @Component({
   selector: 'w-secret-warning',
   template: `
-    <!-- As large as the texts leave room for: the warning below must be in view. -->
+    <!-- The picture takes only the space that the texts leave: the warning below must be in view. -->
     <img class="low:mt-0 mx-auto mt-4 max-h-40 min-h-0 flex-[1_0_3rem]" alt="" [src]="picture()" />
     <h1 class="low:mt-2 low:text-xl mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
     <p class="text-text low:mt-1 mt-3 text-center text-sm">{{ text() }}</p>
@@ -30,7 +30,7 @@ export class SecretWarningComponent {
   readonly hints = input.required<readonly string[]>();
 }
 
-/** A secret, which stands inside, between what it is and what to do with it. */
+/** Shows a secret (the content) with a heading and advice. */
 @Component({
   selector: 'w-secret-view',
   template: `

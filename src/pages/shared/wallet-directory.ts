@@ -6,25 +6,25 @@ import { WalletService, type ActiveWallet } from '#wallet/services/wallet-servic
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainWallet, NotMainWallet } from '#wallet/stores/wallet-records';
 
-/** A chain as the tabs beside a list of wallets show it. */
+/** A chain in the tabs beside a list of wallets. */
 export interface WalletListChainEntry {
   readonly chain: string;
   readonly symbol: string;
 }
 
-/** What a list of wallets shows. */
+/** The content of a list of wallets. */
 export interface WalletListData {
   /** The identity wallet's own wallets. */
   readonly mainWalletList: readonly ChainWallet[];
   readonly notMainWalletList: readonly NotMainWallet[];
   readonly chainList: readonly WalletListChainEntry[];
-  /** The active one of this window. */
+  /** The active wallet of this window. */
   readonly selectedWallet?: ActiveWallet;
-  /** The identity wallet's phrase was never confirmed. */
+  /** Whether the identity wallet's phrase was never confirmed. */
   readonly skipBackup: boolean;
 }
 
-/** A wallet to pick, as the operator's order forms offer it. */
+/** A wallet that the user can choose in an order form. */
 export interface SelectWalletItem {
   readonly notMainWalletKey: string;
   readonly addressKey: string;
@@ -33,12 +33,12 @@ export interface SelectWalletItem {
   readonly symbol: string;
   readonly address: string;
   readonly isMain: boolean;
-  /** Filled in by whoever shows it. */
+  /** Filled in by the page that shows it. */
   balance?: string;
   readonly decimals: number;
 }
 
-/** Every list of wallets and chains comes from here. */
+/** Provides all lists of wallets and chains. */
 @Injectable({ providedIn: 'root' })
 export class SelectWalletService {
   private readonly chains = inject(ChainService);
@@ -64,7 +64,7 @@ export class SelectWalletService {
     };
   }
 
-  /** The wallets of some chains, in the order of those; each chain's main wallet leads. */
+  /** The wallets of these chains, in their order. Each chain's main wallet comes first. */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
     const { mainWalletList, notMainWalletList } = await this.getWalletListData();
     const own = [...mainWalletList, ...notMainWalletList].filter((wallet) => !this.check.isForeign(wallet));
@@ -85,7 +85,7 @@ export class SelectWalletService {
   }
 }
 
-/** For a route's `resolve`, which runs again whenever the user comes back to the page. */
+/** For a route's `resolve`, which runs again whenever the user returns to the page. */
 export const walletListResolveMap = { walletList: () => inject(SelectWalletService).getWalletListData() };
 
 export const isImported = (wallet: ActiveWallet): wallet is NotMainWallet => 'importPhrase' in wallet;

@@ -7,19 +7,19 @@ import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import { openBackup } from './backup-request';
 import { isImported } from './wallet-directory';
 
-/** The ways from a wallet, wherever it is shown, to the pages that look after it. */
+/** Opens the pages that back up or manage a wallet. */
 @Injectable({ providedIn: 'root' })
 export class WalletLinks {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
+  /** Asks for the password, then shows the phrase of the identity wallet or of an imported one. */
   async backUp(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
     const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};
-    // What pages know of a wallet holds no phrase.
+    // The wallet records of pages contain no phrase.
     const stored =
       imported && (await this.walletStore.getNotMainWallet(imported.notMainWalletKey, imported.address));
     const mnemonicString = stored ? stored.importPhrase : walleter.mnemonic;
@@ -35,7 +35,7 @@ export class WalletLinks {
     });
   }
 
-  /** The page reads the rest itself, and the wallet's secrets only once it has asked for the password. */
+  /** Opens the page that manages the wallet. The page reads the secrets itself, after it has asked for the password. */
   manage(wallet: ActiveWallet): void {
     const { chain, address: walletAddress, addressKey } = wallet;
     const notMainWalletKey = isImported(wallet) ? wallet.notMainWalletKey : '';

@@ -15,7 +15,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Asks on which chain the new wallet shall be; a sheet asks for the rest. */
+/** Asks for the chain of the new wallet. A sheet then asks how to add it. */
 @Component({
   selector: 'w-home-add-wallets-page',
   imports: [ChainIconPipe, HomeAddWalletStep2Page, IconComponent, PAGE_KIT],

@@ -31,7 +31,7 @@ declare module '#shell/framework/navigation' {
 /** Milliseconds without typing before an incomplete text counts as an error. */
 const TYPING_MS = 400;
 
-/** Adds a wallet that exists already to one chain, by its phrase or its private key. */
+/** Adds an existing wallet to one chain, by its phrase or private key. */
 @Component({
   selector: 'w-home-import-wallet-page',
   imports: [
@@ -84,15 +84,13 @@ export class HomeImportWalletPage extends PageBase {
   private readonly wallets = inject(WalletService);
   private readonly device = inject(AuthorizedFetchService);
 
-  /**
-   * Checks the typed secret. The errors must contain nothing of it, and only name what the page does not already say.
-   */
+  /** Checks the typed secret. Errors never quote it. They have no text if the page already shows one. */
   private readonly checkSecret: AsyncValidatorFn = async ({ value }) => {
     await sleep(TYPING_MS);
     const secret = (value as string).trim();
     try {
       if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
-      // An internal chain makes a key from any text.
+      // Internal chains accept any text as a phrase.
       else if (!this.isLarkspireChain && !(await readPhrase(secret)).phrase) return phraseError(secret, '');
       return null;
     } catch (error) {
@@ -104,7 +102,7 @@ export class HomeImportWalletPage extends PageBase {
   @PageBase.State() protected readonly form = new FormGroup({
     importValue: new FormControl('', {
       nonNullable: true,
-      // From blanks alone, an internal chain would make a key that anybody can have.
+      // An internal chain would also accept blanks, but anybody could guess that key.
       validators: new FormValidator(this).trimRequired,
       asyncValidators: this.checkSecret,
     }),

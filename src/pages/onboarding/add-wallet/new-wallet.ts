@@ -3,26 +3,26 @@ import type { DirectiveBase } from '#shell/framework/bases';
 import type { PageAddress } from '#shell/framework/navigation';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
-/** The chosen chain and way of adding a wallet, for the page that then creates it. */
+/** The chosen chain and way of adding a wallet, for the page that then adds it. */
 export interface NewWallet {
   readonly chain: string;
   readonly symbol: string;
   readonly notMainWalletKey: string;
   /** A name that no other wallet has, for the form to begin with. */
   readonly walletName: string;
-  /** How the wallet is imported; nothing for a new one. */
+  /** How the wallet is imported; missing for a new one. */
   readonly type?: WalletImportType;
   /** The page to open once the wallet exists. */
   readonly backUrl: PageAddress;
 }
 
-/** All controls of a wallet's form but the user agreement, which was accepted with the identity wallet. */
+/** The controls for a further wallet: all except the user agreement, which was accepted with the identity wallet. */
 export function newWalletControls(page: DirectiveBase) {
   const { checked: _agreement, ...controls } = walletControls(page);
   return controls;
 }
 
-/** What a wallet is imported from. On internal chains any text is a mnemonic. */
+/** The name for the secret from which a wallet is imported. On internal chains, any text can be a mnemonic. */
 export function importTypeLabel(type: WalletImportType, isLarkspireChain: boolean): string {
   if (type === 'privateKey') return $localize`:@@addWallet.privateKey:Private Key`;
   return isLarkspireChain

@@ -29,14 +29,14 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What the page shows of its wallet: nothing secret. */
+/** The part of the wallet's record that the page shows, without secrets. */
 interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
-  /** Only imported wallets have one, and a password of their own. */
+  /** Missing for wallets of the identity, which have no password of their own. */
   readonly importType?: NotMainWallet['importType'];
   readonly identityName: string;
 }
 
-/** Manages one wallet of a chain, imported or of the identity. */
+/** Manages one wallet of a chain: the identity's or an imported one. */
 @Component({
   selector: 'w-manage-page',
   imports: [ActionButtonComponent, ForeignAddressComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
@@ -192,7 +192,9 @@ export class ManagePage extends ManagementPage {
     });
   }
 
-  /** This window and the identity's record hold copies of the active wallet, which must follow each change. */
+  /**
+   * The active wallet is also stored in this window and in the identity's record. Updates these copies after a change.
+   */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const shown = this.wallets.lastWalletActivate_subject.value;
     const stored = (await this.walletStore.getPublicWalleter())?.lastWalletActivate;
@@ -210,7 +212,7 @@ export class ManagePage extends ManagementPage {
     }
   }
 
-  /** On internal chains any text makes a key; one that is no mnemonic is called an address password. */
+  /** On internal chains, any text makes a key. If it is no mnemonic, users read "address password". */
   private async isMnemonic(phrase: string): Promise<boolean> {
     if (!isInternalChain(this.chain)) return true;
     try {
@@ -256,7 +258,7 @@ export class ManagePage extends ManagementPage {
       if (!isSure || !(await this.isPermitted())) return;
       const mainWallet = await this.walletStore.getChainWallet(this.chain);
       if (mainWallet) await this.replaceActive(mainWallet);
-      // A key that cannot be used must not keep its wallet from being deleted. The error might quote the key.
+      // Delete the wallet even if its key is unusable. Don't log the error, which might quote the key.
       await this.withdrawAuthorisation().catch(() =>
         this.console.warn('authorisation stays', this.addressKey),
       );

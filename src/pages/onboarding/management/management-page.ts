@@ -23,7 +23,7 @@ export interface ManagementRow {
   readonly open?: () => unknown;
 }
 
-/** A list of everything that can be done with a wallet. */
+/** A list of all that the user can do with a wallet. */
 @Component({
   selector: 'w-management-rows',
   imports: [IconComponent, RippleButtonDirective],
@@ -90,10 +90,10 @@ export abstract class ManagementPage extends PageBase {
   protected readonly permissions = inject(PermissionService);
   protected readonly links = inject(WalletLinks);
 
-  /** Reads what the page shows. */
+  /** Reads the data that the page shows. */
   protected abstract initWalletInfo(): Promise<void>;
 
-  /** Also runs when the user comes back, because the pages that open from here change the wallet. */
+  /** Also runs when the user returns, because the pages opened from here change the wallet. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected async refresh(): Promise<void> {
@@ -105,8 +105,8 @@ export abstract class ManagementPage extends PageBase {
   }
 
   /**
-   * Offers a backup instead of deleting a wallet whose phrase is stored only on this device. Without a wallet, it is
-   * the identity's.
+   * Offers a backup instead of deleting a wallet whose phrase is stored only on this device. Without the parameter
+   * `wallet`, the identity wallet is meant.
    */
   protected async offerBackup(backUrl: PageAddress, wallet?: NotMainWallet): Promise<void> {
     const backsUp = await this.confirm({
@@ -159,7 +159,7 @@ export abstract class ManagementPage extends PageBase {
   }
 }
 
-/** An imported wallet; the identity wallet needs no address. */
+/** Identifies an imported wallet. The identity wallet needs no address. */
 interface PasswordOwner extends Partial<Pick<NotMainWallet, 'chain' | 'address' | 'notMainWalletKey'>> {
   readonly importType: WalletImportType;
 }

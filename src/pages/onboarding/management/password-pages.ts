@@ -71,7 +71,7 @@ abstract class NewPasswordPage extends PageBase {
   }
 }
 
-/** Milliseconds without typing before a password is checked, because that takes the phone a while. */
+/** Milliseconds without typing before a password is checked, because each check keeps the phone busy. */
 const TYPING_MS = 400;
 
 @Component({
@@ -124,7 +124,7 @@ export class ChangePasswordPage extends NewPasswordPage {
     return new FormGroup({ currentPassword, ...controls });
   }
 
-  /** Checks that the text is the wallet's present password, or that it is not. */
+  /** Checks that the text is the wallet's current password, or that it is not. */
   private errorsUnless(isPassword: boolean, errors: ValidationErrors): AsyncValidatorFn {
     return ({ value }) =>
       timer(TYPING_MS).pipe(

@@ -117,7 +117,7 @@ class SecrecyNoticeComponent {}
     .code {
       position: relative;
       display: block;
-      width: min(18rem, 100%, 36vh); /* On low screens, too, the key stays in view. */
+      width: min(18rem, 100%, 36vh); /* The key must stay in view on low screens, too. */
       margin: min(24px, 2vh) auto 0;
       padding: min(2rem, 4vh);
       background: url('/assets/images/address_qr_bg.svg') no-repeat center / 100% 100%;

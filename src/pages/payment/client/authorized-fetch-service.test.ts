@@ -11,7 +11,7 @@ const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
 const dialogs = { openDialogByName: vi.fn(() => new Promise(() => {})) };
 vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier: 'phone' }) } }));
 
-/** An operator that knows one token at a time, and gives a new one for each request. */
+/** An operator that accepts one token at a time, and issues a new one for each token request. */
 const operator = {
   token: '',
   issued: 0,
@@ -69,7 +69,7 @@ test.each([
 });
 const known = async () => (await stored.getAuthorized('phone'))!;
 
-test('a refusal that comes after the sign-out leaves nothing behind', async () => {
+test('stores nothing if a token is refused after the user has signed out', async () => {
   await ask();
   operator.token = 'another';
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
@@ -80,7 +80,7 @@ test('a refusal that comes after the sign-out leaves nothing behind', async () =
   expect(await stored.getAuthorized('phone')).toBeUndefined();
 });
 
-test('asks the user once to prove who he is when the operator does not recognise the device', async () => {
+test('asks the user only once to verify their identity if the operator does not recognise the device', async () => {
   operator.refuses = { code: 10201, message: 'can not auth' };
   const refusals = await Promise.allSettled([ask(), ask()]);
   for (const refusal of refusals) expect(refusal).toHaveProperty('reason.message', 'verify token error');
@@ -92,7 +92,7 @@ test('asks the user once to prove who he is when the operator does not recognise
   expect(dialogs.openDialogByName).toHaveBeenCalledOnce();
 });
 
-test('a refresh that fails is tried again with the next request', async () => {
+test('tries to renew the token again with the next request if it has failed', async () => {
   operator.refuses = { code: 10000, message: 'system is too busy, please try again later' };
   const outcomes = await Promise.allSettled([ask(), ask()]);
   expect(outcomes.map((outcome) => (outcome as PromiseRejectedResult).reason.message)).toEqual([

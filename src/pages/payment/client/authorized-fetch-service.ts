@@ -16,8 +16,8 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
 
 /**
- * Whether a request carries the device's token. With "quietly", the user is not asked to prove who they are: for data
- * that a page loads by itself.
+ * Whether a request carries the device's token. With "quietly", the user is never asked to verify their identity: for
+ * data that a page loads by itself.
  */
 export type Authorisation = boolean | 'quietly';
 
@@ -59,8 +59,9 @@ export class AuthorizedFetchService {
   }
 
   /**
-   * The device's token with the invite codes of its addresses, renewed where need be. When the operator does not
-   * recognise the device, the user is asked to prove who he is, the given function runs, or, with false, the call fails.
+   * The device's token with the invite codes of its addresses, renewed if necessary. If the operator does not recognise
+   * the device, the user is asked to verify their identity. A function as parameter replaces that question; with false,
+   * the call fails.
    */
   async getVerifyToken(
     onUnknownDevice: boolean | (() => Promise<unknown>) = true,
@@ -84,10 +85,10 @@ export class AuthorizedFetchService {
         $localize`:@@failure.noAuthorisation:cannot get authorized info, please restart app!`,
       );
     const { authInfos, dirty, token } = stored;
-    if (!dirty && (!isOver(stored) || token === this.untimedToken)) return stored;
+    if (!dirty && (!isExpired(stored) || token === this.untimedToken)) return stored;
     const body = { deviceId, authInfos };
     const answer = await this.http.post<VerifyTokenInfo>(this.APP_URL('/payment/verify/token'), body);
-    this.untimedToken = isOver(answer) ? answer.token : undefined;
+    this.untimedToken = isExpired(answer) ? answer.token : undefined;
     return this.authorisations.renewAuthorized(deviceId, stored, answer);
   });
 
@@ -118,7 +119,7 @@ export class AuthorizedFetchService {
   }
 }
 
-const isOver = ({ expiredTime = NaN }: VerifyTokenInfo): boolean =>
+const isExpired = ({ expiredTime = NaN }: VerifyTokenInfo): boolean =>
   Date.now() >= Number(new Date(expiredTime));
 
 const isRefusal = (error: unknown, { code }: { readonly code: number }): boolean =>

@@ -17,7 +17,7 @@ export class InviteCodes {
   private readonly paymentServer = inject(PaymentService);
   private readonly wallets = inject(WalletService);
 
-  /** The invite code of an address. Fails if it has none, or if the operator does not know the device. */
+  /** The invite code of an address. Throws if it has none, or if the operator does not know the device. */
   async of(chain: string, address: string): Promise<string> {
     const key = await this.chains.toOperatorAddress(address, chain);
     const stored = (await this.device.getVerifyToken(false))?.addressCode;
@@ -29,8 +29,8 @@ export class InviteCodes {
   }
 
   /**
-   * The active wallet's invite code. If the operator does not know the device, the user is asked to prove who they are,
-   * and the call fails.
+   * The active wallet's invite code. If the operator does not know the device, asks the user to verify their identity,
+   * and throws.
    */
   async ofActiveWallet(): Promise<string> {
     if (!(await this.device.getVerifyToken())) throw new FetchError(FETCH_FAILURE.unknownDevice);
@@ -38,7 +38,7 @@ export class InviteCodes {
     return this.of(chain, address);
   }
 
-  /** The code whose rewards the user is looking at; there may be several. */
+  /** The code whose rewards the user is looking at. A user may have several codes. */
   get chosen(): string {
     return localStorage.getItem(CHOSEN_CODE) ?? '';
   }

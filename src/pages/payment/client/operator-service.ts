@@ -7,14 +7,16 @@ import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-s
 
 /** For requests that the operator answers without a token. */
 export const PUBLIC = false;
-/** For data that pages load before the user has opened them. */
+/** For data that pages load before the user has opened them: never asks the user to verify their identity. */
 export const QUIETLY = 'quietly';
 
 export interface OrderQuery {
   readonly orderId: string;
 }
 
-/** A family of the operator's paths. Each operation is a row: what it is asked with, what it answers, and its path. */
+/**
+ * Requests to one family of the operator's paths. Subclasses have a member for each request, with its types and path.
+ */
 export abstract class OperatorService {
   protected readonly fetch = inject(AuthorizedFetchService);
   protected readonly chains = inject(ChainService);
@@ -23,7 +25,7 @@ export abstract class OperatorService {
     return this.fetch.get(this.fetch.APP_URL(path), query, authorized);
   }
 
-  /** One order with all its details. The operator's servers may wrap it once more than other answers. */
+  /** Loads one order with all its details. Some servers wrap it in another `result`. */
   protected async getOrder(path: string, query: OrderQuery): Promise<PaymentOrderRecord> {
     const answer = await this.get<PaymentOrderRecord | { readonly result: PaymentOrderRecord }>(path, query);
     return 'result' in answer ? answer.result : answer;
@@ -34,7 +36,10 @@ export abstract class OperatorService {
   }
 }
 
-/** One entry more than the page holds tells that there is another page, where it stands again. An empty list may be null. */
+/**
+ * If there is another page, the server also sends its first entry, which is left out here. An empty list may come as
+ * null.
+ */
 export function listPage<Entry>(
   dataList: readonly Entry[] | null | undefined,
   page: number,
@@ -44,14 +49,14 @@ export function listPage<Entry>(
   return { entries: entries.slice(0, pageSize), next: entries.length > pageSize ? page + 1 : undefined };
 }
 
-/** The operator's tag of a chain. Fails for chains without one, on which it accepts no payments. */
+/** The operator's name for a chain. Throws for chains on which the operator accepts no payments. */
 export function operatorChain(chain: string) {
   const chainName = LOCAL_TO_NODE_CHAIN_NAME[chain];
   if (!chainName) throw new Error(`Unable to apply for transmission of ${chain}`);
   return chainName;
 }
 
-/** A signed transaction in the form in which the operator's orders take it. The operator broadcasts it. */
+/** A signed transaction in the form that the operator's orders accept. The operator sends it to its chain. */
 export function signedPayment(
   chain: string,
   transaction: unknown,

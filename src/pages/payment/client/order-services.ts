@@ -24,7 +24,7 @@ export interface MintDepositInfo {
   readonly contract: string;
   readonly assetType: string;
   readonly icon: string;
-  /** Only the first one is used. */
+  /** The operator's addresses. Only the first one is used. */
   readonly depositAddress: readonly string[];
 }
 
@@ -46,7 +46,7 @@ export interface MintRuleConfig {
     readonly cumulativeDeposit: string;
   }[];
   readonly depositTimeRule: readonly { readonly depositId: number; readonly startDate: string | number }[];
-  /** The gift with each mint, with 8 decimals. */
+  /** The gift that comes with each mint, with 8 decimals. */
   readonly giftMainAsset: string;
 }
 
@@ -73,14 +73,14 @@ export type RechargeStatInfo = Readonly<
 
 export interface WalletQuery {
   readonly walletAddress: string;
-  /** The operator's tag. */
+  /** The operator's name for the chain. */
   readonly walletChain: string;
 }
 
 export interface RechargePayment {
   readonly chain: string;
   readonly assetType: string;
-  /** The chain's own asset. */
+  /** The chain's main asset. */
   readonly mainAssetType: string;
   readonly transaction: unknown;
 }
@@ -141,14 +141,14 @@ export class RechargeService extends OperatorService {
   }
 }
 
-// Redemption: the way back.
+// Redemption: ZUSK on an internal chain gives a token on an outside one.
 
 export interface RedemptionConfig {
   readonly min: string;
   readonly max: string;
   readonly fee: ByChain<string>;
   readonly redemptionRatio: string | number;
-  /** Only the first one is used. */
+  /** The operator's addresses. Only the first one is used. */
   readonly redemptionAddress: readonly string[];
   readonly increaseInfo: {
     readonly increaseStepDay: number;
@@ -199,7 +199,7 @@ export class RedemptionService extends OperatorService {
   }
 }
 
-// Withdrawal of referral rewards. Amounts are integers of the reward's asset.
+// Withdrawals of referral rewards. Amounts are integers in units of the reward's asset.
 
 export interface WithdrawInfo {
   readonly withdrawable: string;

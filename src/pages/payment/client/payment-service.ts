@@ -73,12 +73,12 @@ export interface InviteBonusInfo {
   readonly yesterdayBonus: string;
 }
 
-/** Invitations, and the pools that tell what assets are worth. */
+/** Invitations, and the liquidity pools that give the prices of assets. */
 @Injectable({ providedIn: 'root' })
 export class PaymentService extends OperatorService {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'Payment');
 
-  /** The code of each of the device's addresses. */
+  /** The invite code of each of the device's addresses. */
   readonly getInviteMyCode = () =>
     this.get<{ addressCode: Record<string, string> }>('/payment/invite/myCode');
   readonly getInviteMyCodeInfo = (inviteCode: string) =>
@@ -93,7 +93,10 @@ export class PaymentService extends OperatorService {
     this.get<unknown>('/payment/invite/check', { inviteCode });
   readonly getInviteCodeByDevice = (deviceId: string) =>
     this.get<string | null>('/payment/invite/getInviteCodeByDevice', { deviceId }, PUBLIC);
-  /** Binds an invite code to that of its inviter. Returns the bound code if that succeeded. */
+  /**
+   * Records the owner of `superiorCode` as the inviter of the owner of `myCode`. Returns the recorded code if that
+   * succeeded.
+   */
   readonly addSuperiorCode = (myCode: string, superiorCode: string) =>
     this.post<{ data?: { superiorCode?: string } }>('/payment/invite/addSuperiorCode', {
       myCode,
@@ -125,7 +128,7 @@ export class PaymentService extends OperatorService {
     return { ...answer, dataList: await Promise.all(dataList) };
   }
 
-  /** The user's own codes, each with the addresses behind it. */
+  /** The user's own invite codes, each with its addresses. */
   async getMyInviteCodeAddress(): Promise<InviteCodeAddresses[]> {
     const codes = await this.get<InviteCodeAddresses[]>('/payment/invite/getMyInviteCodeAddress');
     return Promise.all(
@@ -149,7 +152,7 @@ export class PaymentService extends OperatorService {
     return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
-  /** All pools that have a name. Empty when the server does not answer, or has no list. */
+  /** All pools that have a name. Returns an empty list if the server does not answer, or has no pools. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
@@ -161,7 +164,7 @@ export class PaymentService extends OperatorService {
     }
   }
 
-  /** A pool's daily prices. Empty when there are none. */
+  /** A pool's daily prices. Returns an empty list if there are none. */
   async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {

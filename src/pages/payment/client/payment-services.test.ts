@@ -8,7 +8,7 @@ import { RechargeService, RedemptionService } from './order-services';
 import { PaymentService, type PoolPriceQuery } from './payment-service';
 import { SwapService } from './swap-service';
 
-/** The operator's side: the requests that it received, and its next answer. */
+/** The operator: the last request that it has received, and its next response. */
 let asked: unknown[] = [];
 let answer: unknown;
 const ask = async (path: string, values: unknown) => {
@@ -30,7 +30,7 @@ test.each([
   [CHAIN_NAME.Binance, '0x1', { bsc: { signTransData: '0x1' } }],
   [CHAIN_NAME.Tron, signed, { trc20: signed }],
   [CHAIN_NAME.Ravelin, { fee: '1' }, { lsk: { chainName: 'RAVELIN', trJson: { fee: '1' } } }],
-])('pays for a swap from %s', async (chain, transaction, fromTrJson) => {
+])('sends the payment for a swap from %s', async (chain, transaction, fromTrJson) => {
   const to = { chain: CHAIN_NAME.Ravelin, address: 'b', assetType: 'RVLN' };
   await swaps.initiateSwap(transaction, chain, to, SwapType.NORMAL_SWAP);
   const toTrInfo = { chainName: 'RAVELIN', address: 'b', assetType: 'RVLN' };
@@ -48,7 +48,7 @@ test.each<[string, () => Promise<unknown>, string]>([
     'Unable to apply for transmission of Bitcoin',
   ],
   [
-    'a redemption from one',
+    'a redemption from a chain that the operator does not serve',
     () => services.get(RedemptionService).initiateRedemption({}, CHAIN_NAME.Tamsin),
     'Unable to apply for transmission of Tamsin',
   ],
@@ -72,12 +72,12 @@ test.each<[string, () => Promise<unknown>, string]>([
   expect(asked).toEqual([]);
 });
 
-test('tells deposits of TRX from those of its tokens', async () => {
+test('marks deposits of TRX and of other tokens on Tron differently', async () => {
   await recharges.initiateRecharge(credited, { ...deposit, chain: CHAIN_NAME.Tron, assetType: 'TRX' });
   expect(asked[1]).toEqual({ fromTrJson: { tron: signed }, toTrInfo: credited });
 });
 
-test('cuts prices, and never rounds them', async () => {
+test('cuts prices off, and never rounds them up', async () => {
   const [RVLN, VRLX] = [
     { numerator: 0.5, denominator: '1.5' },
     { numerator: 1, denominator: 6 },
@@ -89,7 +89,7 @@ test('cuts prices, and never rounds them', async () => {
   expect(await recharges.getMintCurrentRuleConfig()).toEqual({ depositId: 2, main: 0.66666666, zusk: 0 });
 });
 
-test('what may still be paid today bounds the minimum, too', async () => {
+test('the minimum is never above what can still be paid today', async () => {
   answer = { eachAddSwapPerDay: 100, alreadySwapValue: 40, todayRemainingSwap: 80, min: 70 };
   const range = await swaps.getSwapPayRange('CODE', CHAIN_NAME.Binance, 'USDT');
   expect(range).toEqual({ max: 60, min: 60, limitMin: 70 });
@@ -120,7 +120,7 @@ test('writes and reads Tron addresses as the operator does', async () => {
   const [asset] = await services.get(RedemptionService).getRedemptionAssetTypeList(TRON, CHAIN_NAME.Tron);
   expect(asset).toMatchObject({ contractAddress: shown, chain: 'Tron', nodeChain: 'TRON' });
 
-  // Nobody says of which chain these are.
+  // The operator does not say to which chain these addresses belong.
   const ofEthereum = hex.replace('41', '0x');
   answer = [hex, ofEthereum];
   const addresses = await services.get(PaymentService).getAddressByCode('CODE');
@@ -135,7 +135,7 @@ test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio
   },
 );
 
-test.each([null, {}, [null], [{}]])('shows no market where the operator answers with %j', async (given) => {
+test.each([null, {}, [null], [{}]])('has no pools and prices if the operator answers %j', async (given) => {
   answer = given;
   const payments = services.get(PaymentService);
   expect(await payments.getLiquidityPoolListRemote()).toEqual([]);

@@ -53,9 +53,9 @@ export interface SwapLimitedAsset {
   readonly enable: boolean;
   /** The token's contract, in hex form on Tron; empty for a chain's main asset. */
   readonly contract: string;
-  /** Where the operator receives the asset, in hex form on Tron. Only the first address is used. */
+  /** The operator's addresses for the asset, in hex form on Tron. Only the first one is used. */
   readonly depositAddress: readonly string[];
-  /** How many times the amount the payer has to hold. */
+  /** The payer has to hold this many times the amount. */
   readonly limitSwapAssetRate: string;
   readonly icon: string;
 }
@@ -64,17 +64,17 @@ export type SwapLimitedAssets = SwapSupport<SwapLimitedAsset>;
 export interface SwapNormalAsset {
   readonly enable: boolean;
   readonly swapMode: SwapMode;
-  /** The assets for which it cannot be swapped. */
+  /** The assets that cannot be bought with this one. */
   readonly unableToAsset: readonly string[];
-  /** Where the operator receives it. */
+  /** The address at which the operator receives the asset. */
   readonly recipientAddress: string;
-  /** With 8 decimals. */
+  /** The least payment, with 8 decimals. */
   readonly minFrom?: string;
   readonly icon: string;
 }
 export type SwapNormalAssets = SwapSupport<SwapNormalAsset>;
 
-/** Units for one dollar, and the share of the swapped value that the operator keeps. */
+/** How many units of each asset cost one dollar, and the share of the swapped value that the operator keeps. */
 export interface SwapNormalPrice {
   readonly price: ByAsset<OperatorFraction>;
   readonly feePercent: OperatorFraction;
@@ -87,7 +87,7 @@ export interface SwapRecordsQuery {
 }
 
 export interface SwapLimitedPriceEntry {
-  /** How much of this asset the reference buys, with 2 decimals. */
+  /** How many units of the reference asset one unit of this asset buys, with 2 decimals. */
   readonly scale: number;
   readonly zuskScale: OperatorFraction;
   readonly originScale: OperatorFraction;
@@ -96,7 +96,7 @@ export interface SwapLimitedPriceEntry {
 export interface SwapPayRange {
   readonly max: number;
   readonly min: number;
-  /** The operator's own minimum, which may be more than what is left for today. */
+  /** The operator's own minimum, which may be above what can still be paid today. */
   readonly limitMin: number;
 }
 
@@ -118,10 +118,10 @@ export class SwapService extends OperatorService {
   readonly getSwapMarket = (query: { type: SwapPriceKeyType }) =>
     this.get<SwapMarket>('/payment/swap/market', query, PUBLIC);
   readonly getSwapTrend = (query: object) => this.get<unknown>('/payment/swap/trend', query, PUBLIC);
-  /** In percent, for the first and the second level of a referral. */
+  /** The rewards for inviters in percent: for the orders of friends, and for those of the friends' friends. */
   readonly getSwapLimitedRewards = () =>
     this.get<{ rewards: [number, number] }>('/payment/swap/limitedRewards', {}, PUBLIC);
-  /** How many units one dollar buys. */
+  /** How many units of each asset cost one dollar. */
   readonly getAssetsPrice = () =>
     this.get<ByAsset<OperatorFraction>>('/payment/swap/marketPrice', {}, PUBLIC);
   readonly getSwapLimitedAssetTypeList = () =>
@@ -135,7 +135,7 @@ export class SwapService extends OperatorService {
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
 
-  /** @param wallet with empty texts for all of the device's */
+  /** @param wallet an empty chain and address mean all wallets of this device */
   async getSwapRecords(
     { chain, address }: { readonly chain: string; readonly address: string },
     query: SwapRecordsQuery,
@@ -199,17 +199,17 @@ export class SwapService extends OperatorService {
   }
 }
 
-/** A missing part counts as 0, as the whole fraction then does. The parts may have decimals themselves. */
+/** Converts a price, whose parts may have decimals. If a part is missing or 0, the result is 0. */
 export function fractionOf({ numerator, denominator }: OperatorFraction = {}): ExactFraction {
   if (!Number(numerator) || !Number(denominator)) return toFraction(0n);
   return divideFractions(decimalOf(numerator!), decimalOf(denominator!));
 }
 
 const decimalOf = (value: string | number): ExactFraction => parseDecimal(expandExponent(String(value)));
-/** With two decimals. */
+/** Cuts a fraction off after two decimals. */
 const cut = (fraction: ExactFraction): string => toFixedText(fraction, 2, 'floor');
 
-/** 0.015 is "1.5%". */
+/** For example, 0.015 becomes "1.5%". */
 function toPercent(part: string | number = 0): string {
   const percent = multiplyFractions(decimalOf(part), toFraction(100n));
   return `${trimZeros(cut(percent))}%`;

@@ -22,7 +22,7 @@ export interface DpPage<Entry> {
   readonly hasMore: boolean;
 }
 
-/** Who issued entities that an address owns. */
+/** A collection of entities by one issuer, of which the address owns some. */
 export interface DpCollection {
   readonly factoryId: string;
   readonly name: string;
@@ -53,7 +53,7 @@ export interface DpDetail {
 
 const TIMEOUT_MS = 30_000;
 
-/** The digital-property server, which tells the chains apart by their magic. */
+/** The server for digital property, which identifies chains by their magic. */
 @Injectable({ providedIn: 'root' })
 export class WalletDpService {
   private readonly server = inject(WalletFetchService);
@@ -70,7 +70,7 @@ export class WalletDpService {
     this.post<DpPage<DpEntity>>('/center/dpSet/address/collection/page', query, chain);
   readonly getDpDetail = (entityId: string, chain: InternalChain) =>
     this.post<DpDetail>('/center/dp/address/detail', { entityId }, chain);
-  /** The ids of what an address owns of a limited edition. */
+  /** The ids of the entities that an address owns of a limited edition. */
   readonly getDpEntityId = (body: { address: string; entityId: string }, chain: InternalChain) =>
     this.post<readonly string[]>('/center/dp/entityId', body, chain);
 

@@ -74,7 +74,7 @@ export class ListItemComponent extends ComponentBase {
 
   private readonly chains = inject(ChainService);
   private readonly locale = inject(LOCALE_ID);
-  /** Tron's addresses come in hex, which nobody recognises. */
+  /** The address in Tron's usual form. The operator sends it in hex, which nobody recognises. */
   @ComponentBase.State() private tronAddress = '';
 
   protected get texts(): { readonly shown: string; readonly style: DetailText['style'] }[] {

@@ -14,7 +14,7 @@ export enum TEXT_TYPE {
   DATE = 'DATE',
   /** Smallest units of an asset. */
   DECIMAL_TEXT = 'DECIMAL_TEXT',
-  /** An address of Tron in either form. */
+  /** An address of Tron, in hex or in the usual form. */
   TRANSFORM_TEXT = 'TRANSFORM_TEXT',
 }
 
@@ -42,7 +42,7 @@ export interface DetailListRow {
 export type DetailListGroup =
   DetailListRow | { readonly title?: string; readonly list: readonly DetailListRow[] };
 
-/** The parameters of the detail page, which knows nothing of the kinds of orders. */
+/** The parameters of the detail page, which is the same for all kinds of orders. */
 export interface TransactionDetailQuery {
   readonly headerTitle: string;
   /** The list of `DetailListGroup` as JSON. */
@@ -53,11 +53,11 @@ export interface TransactionDetailQuery {
   /** Where the user's money is, until the order is complete. */
   readonly note?: string;
   readonly orderId?: string;
-  /** Where the order was paid, or where it failed. */
+  /** The chain on which the order was paid, or on which it failed. */
   readonly chainName?: string;
-  /** The way to the history with the order, as the JSON of a `HistoryLink`, unless the page is opened from there. */
+  /** The history with the order, as the JSON of a `HistoryLink`. Missing if the page is opened from there. */
   readonly history?: string;
-  /** Set if the history can repeat the step that failed. */
+  /** Set if the history can repeat the failed step. */
   readonly canResubmit?: 'true';
 }
 
@@ -66,8 +66,8 @@ export interface HistoryLink {
   readonly query: HistoryQuery;
 }
 
-/** Says of an order that is under way what it waits for, because its page does not follow it. */
-export const MOVING_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
+/** Explains what an unfinished order waits for, because the detail page is not updated. */
+export const PROGRESS_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
   [DETAIL_TYPE.PENDING]: $localize`:@@orders.pendingNote:What you get is sent as soon as your payment has arrived. The history shows how far the order is.`,
   [DETAIL_TYPE.TOBEPOSTED]: $localize`:@@orders.toBePostedNote:Your payment has arrived. What you get is on its way.`,
 };
@@ -76,27 +76,27 @@ export const MOVING_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
 export interface OrderLeg {
   readonly chain: string;
   readonly assetType: string;
-  /** In smallest units. */
+  /** The amount in smallest units. */
   readonly amount: string;
   readonly decimals: number;
   readonly logoUrl?: string;
   readonly txHash?: string;
 }
 
-/** An order, from its form or from the operator's records. Unknown fields have no row. */
+/** An order, from its form or from the operator's records. Missing fields get no row. */
 export interface OrderSummary {
   readonly paid?: OrderLeg;
   readonly received: readonly OrderLeg[];
-  /** A description of what each paid coin brings in addition. */
+  /** A text for what each paid coin brings in addition. */
   readonly bonus?: string;
   readonly fee?: readonly DetailText[];
-  /** What the operator keeps of a redemption's payout, with 8 decimals. */
+  /** The operator's fee for a redemption's payout, with 8 decimals. */
   readonly payoutFee?: string;
   readonly ratio?: string | number;
   readonly created?: string | number;
   readonly from?: string;
   readonly to?: string;
-  /** Of the token that moves on the outside chain. */
+  /** The contract of the token on the outside chain. */
   readonly contractAddress?: string;
   /** Whether the operator has sent the transactions to their chains. */
   readonly isRecorded: boolean;
@@ -156,8 +156,8 @@ function mintAmounts({ paid, received, bonus }: OrderSummary): (DetailListGroup 
 }
 
 /**
- * The amounts of the other orders. A withdrawal has no payment, and the recorded amount of a redemption is without the
- * fee.
+ * The amounts of all other orders. Withdrawals have no payment. In the operator's records, a redemption's amount no
+ * longer contains the fee.
  */
 function exchangedAmounts({
   paid,
@@ -194,7 +194,7 @@ export const amountText = (value: string, decimal: number): DetailText => ({
   formatter: { type: TEXT_TYPE.DECIMAL_TEXT, decimal },
 });
 
-/** An address of Tron may come in hex; all others are shown as they are. */
+/** The operator may send an address of Tron in hex, which is converted. All others are shown as they are. */
 function addressRow(title: string, value?: string): DetailListRow | undefined {
   if (!value) return undefined;
   const isTron = value.startsWith('41');

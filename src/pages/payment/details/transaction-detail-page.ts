@@ -24,7 +24,7 @@ interface RowGroup {
   readonly list: readonly DetailListRow[];
 }
 
-/** Shows any order of the operator's as the page that opened it describes it. */
+/** Shows an order of any kind, as described by the page that opens this one. */
 @Component({
   selector: 'ky-transaction-detail-page',
   imports: [ActionButtonComponent, IconComponent, ListItemComponent, PAGE_KIT],
@@ -64,7 +64,7 @@ interface RowGroup {
 })
 export class TransactionDetailPage extends PageBase {
   @PageBase.QueryParams() protected readonly query: Partial<TransactionDetailQuery> = {};
-  /** The order whose failed step the history shall repeat. */
+  /** Tells the history to repeat the failed step of this order. */
   readonly returnValue$ = new ReturnValueSubject<{ readonly orderId: string }>();
   @PageBase.State() protected groups: readonly RowGroup[] = [];
 
@@ -77,7 +77,7 @@ export class TransactionDetailPage extends PageBase {
     }
   }
 
-  /** In this page's place: who goes back from there has seen it. */
+  /** Replaces this page, which the user has already seen, by the history. */
   protected openHistory(): void {
     const { path, query } = JSON.parse(this.query.history!) as HistoryLink;
     void this.nav.routeTo(path, query, true);
@@ -114,7 +114,7 @@ export class TransactionDetailPage extends PageBase {
   }
 }
 
-/** Rows that stand alone share one box with those beside them. What is empty is left out. */
+/** Neighbouring rows without a group share one box. Empty rows are left out. */
 function groupRows(entries: readonly DetailListGroup[]): RowGroup[] {
   const groups: RowGroup[] = [];
   let singles: DetailListRow[] | undefined;
@@ -137,7 +137,7 @@ const ICONS: Readonly<Record<DETAIL_TYPE, string>> = {
   TOBEPOSTED: 'to-be-posted',
 };
 
-/** By the kind that the opening page names, in English everywhere. The first one found counts. */
+/** The titles by the order's kind, whose names are English in every language. The first match counts. */
 const TITLES: readonly (readonly [key: string, title: string])[] = [
   ['Mint Detail', $localize`:@@orders.mintDetail:Mint Detail`],
   ['Withdraw Detail', $localize`:@@orders.withdrawDetail:Withdraw Detail`],

@@ -1,8 +1,8 @@
 import { DestroyRef, inject, signal } from '@angular/core';
 
-/** Counts down to a time, for one page. It uses the clock, because timers stop while a phone sleeps. */
+/** Counts down to a time, as long as the page exists. It reads the clock, because timers stop while a phone sleeps. */
 export class Countdown {
-  /** Milliseconds left, 0 once the time has come; undefined when there is nothing to wait for. */
+  /** Milliseconds left; 0 when the time has come; undefined if there is nothing to wait for. */
   readonly left = signal<number | undefined>(undefined);
   private timer?: ReturnType<typeof setTimeout>;
   private isOver = false;
@@ -14,7 +14,7 @@ export class Countdown {
     });
   }
 
-  /** @param delay how many milliseconds after the moment `onEnd` is called */
+  /** @param delay returns how many milliseconds after the end `onEnd` runs */
   start(end: number | undefined, onEnd: () => void, delay: () => number): void {
     clearTimeout(this.timer);
     if (this.isOver || end === undefined) return this.left.set(undefined);

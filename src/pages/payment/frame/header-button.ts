@@ -2,7 +2,10 @@ import { Component, input } from '@angular/core';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** An icon at the end of a page's header, with its name inside: `<button endMenu wHeaderButton="share">Share</button>`. */
+/**
+ * An icon at the end of a page's header. Its content is its name: `<button endMenu
+ * wHeaderButton="share">Share</button>`.
+ */
 @Component({
   selector: 'button[wHeaderButton]',
   imports: [IconComponent],

@@ -1,7 +1,7 @@
 import { booleanAttribute, Component, input } from '@angular/core';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 
-/** Scrolls a page's cards, and brings them up to date when they are pulled down. */
+/** Scrolls a page's cards, and refreshes them when the user pulls them down. */
 @Component({
   selector: 'w-pull-area',
   imports: [PullToRefreshDirective, PullToRefreshSpinnerComponent],
@@ -24,6 +24,6 @@ import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/l
 export class PullAreaComponent {
   readonly refresh = input.required<() => Promise<unknown>>();
   readonly disablePull = input(false);
-  /** With nothing inside that takes the focus, a keyboard could not scroll it. */
+  /** Whether nothing inside can take the focus. The area then takes it, so that keys can scroll it. */
   readonly withoutControls = input(false, { transform: booleanAttribute });
 }

@@ -14,7 +14,9 @@ import { WalletService, type ActiveWallet } from '#wallet/services/wallet-servic
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { HistoryWallet } from './history-kinds';
 
-/** Around a history: its header, and the sheet in which another wallet is picked. That one becomes the app's active wallet. */
+/**
+ * The header of a history, and the sheet in which the user picks another wallet, which becomes the app's active one.
+ */
 @Component({
   selector: 'w-history-frame',
   imports: [IconComponent, PAGE_KIT, PaymentFrameComponent, SelectWalletListPage],

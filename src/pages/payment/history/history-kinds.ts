@@ -23,10 +23,10 @@ export interface HistoryWallet {
   readonly chain: string;
   readonly address: string;
 }
-/** All of the device's wallets. Only swaps can be listed in this way. */
+/** Stands for all wallets of the device. Only histories of swaps can show them together. */
 export const ALL_WALLETS: HistoryWallet = { chain: '', address: '' };
 
-/** What opens a history, and the form that hears which wallet was picked there. */
+/** The parameters of a history page. `fromType` is the order form that receives the wallet picked there. */
 export interface HistoryQuery extends Partial<HistoryWallet> {
   readonly tabIndex?: number;
   readonly fromType?: string;
@@ -34,17 +34,17 @@ export interface HistoryQuery extends Partial<HistoryWallet> {
   readonly supportList?: string;
 }
 
-/** Everything in which the histories differ. */
+/** The differences between the histories. */
 export interface HistoryKind {
   readonly title: OrderDetailKind;
   readonly pageSize: number;
-  /** How its cards write the time of an order. */
+  /** The format for an order's time in the list. */
   readonly timeFormat: string;
   /** Whether wallets on the chain can have such orders. */
   isPaidOn(chain: string): boolean;
   getRecords(wallet: HistoryWallet, page: number, pageSize: number): Promise<Partial<OrderPage>>;
   getDetail(query: OrderQuery): Promise<PaymentOrderRecord>;
-  /** How to repeat a failed step, by the order's state. */
+  /** The functions that repeat a failed step, by the order's state. */
   readonly retries: Readonly<Partial<Record<number, (orderId: string) => Promise<unknown>>>>;
 }
 
@@ -96,7 +96,7 @@ export class RedemptionHistory implements HistoryKind {
   }
 }
 
-/** Of one kind of swap. */
+/** The history of one kind of swap. */
 class SwapHistory implements HistoryKind {
   readonly pageSize = 10;
   readonly timeFormat = 'yyyy.MM.dd HH:mm';

@@ -16,7 +16,7 @@ import { TransactionDetailPage } from '../details/transaction-detail-page';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
 import { failNote, legOf, orderDetailQuery } from './recorded-order';
 
-/** The orders of one kind that a wallet has made, as the operator keeps them. */
+/** The orders of one kind that a wallet has paid, from the operator's records. */
 @Component({
   selector: 'w-order-history',
   imports: [AmountFixedPipe, AssetPictureComponent, DatePipe, PAGE_KIT, PagedListComponent],
@@ -25,7 +25,7 @@ import { failNote, legOf, orderDetailQuery } from './recorded-order';
 })
 export class OrderHistoryComponent extends ComponentBase {
   readonly kind = input.required<HistoryKind>();
-  /** Undefined until it is known. */
+  /** Undefined until the wallet is known. */
   readonly wallet = input<HistoryWallet>();
 
   private readonly chains = inject(ChainService);
@@ -50,15 +50,15 @@ export class OrderHistoryComponent extends ComponentBase {
   }
 
   async updatePageInfo(): Promise<void> {
-    if (this.wallet()) await this.list.renew().catch(() => {}); // the list itself tells
+    if (this.wallet()) await this.list.renew().catch(() => {}); // the list shows its own failure
   }
 
   /** Whether an order is not completed yet. */
-  get isMoving(): boolean {
-    return this.list.entries().some(({ state }) => MOVING.includes(state));
+  get hasUnfinished(): boolean {
+    return this.list.entries().some(({ state }) => UNFINISHED.includes(state));
   }
 
-  /** The text for an empty list. It names the wallet if that one cannot have such orders. */
+  /** The text for an empty list. If the wallet cannot have such orders, the text says so. */
   protected get emptyText(): string {
     const { chain = '' } = this.wallet() ?? {};
     return this.kind().isPaidOn(chain)
@@ -90,7 +90,7 @@ export class OrderHistoryComponent extends ComponentBase {
     }
   }
 
-  /** The order whose details were opened last, and what repeats its failed step. */
+  /** The order whose details were opened last, with the function that repeats its failed step. */
   private opened?: { readonly order: PaymentOrderRecord; readonly retry?: Retry };
 
   @ComponentBase.OnInit()
@@ -108,7 +108,7 @@ export class OrderHistoryComponent extends ComponentBase {
     return state === RechargeRecordState.FAIL ? this.kind().retries[orderState] : undefined;
   }
 
-  /** Orders whose failed step is being taken again. */
+  /** The ids of orders whose failed step is being repeated. */
   @ComponentBase.State() protected resubmitted: readonly string[] = [];
 
   protected async resubmit({ orderId }: PaymentOrderRecord, retry: Retry) {
@@ -126,7 +126,7 @@ export class OrderHistoryComponent extends ComponentBase {
 
 type Retry = (orderId: string) => Promise<unknown>;
 
-const MOVING: readonly PaymentOrderRecord['state'][] = [
+const UNFINISHED: readonly PaymentOrderRecord['state'][] = [
   RechargeRecordState.PENDING,
   RechargeRecordState.TO_BE_POSTED,
 ];

@@ -9,7 +9,7 @@ import {
 } from '#chains/vocabulary/payment-types';
 import { orderDetailQuery } from './recorded-order';
 
-it('shows an order whose details name nothing but what the list lacks', () => {
+it('merges the details of an order with its entry in the list', () => {
   const leg = { address: '', decimals: 8, amount: '100000000' };
   const listed = {
     orderId: '1',
@@ -48,7 +48,7 @@ it('shows an order whose details name nothing but what the list lacks', () => {
     { chainName: 'Binance', note: undefined },
   ]);
 
-  // A withdrawal has no payment: nothing may say that one has arrived.
+  // A withdrawal has no payment, so no text may say that a payment has arrived.
   const underWay = { ...listed, state: RechargeRecordState.TO_BE_POSTED };
   expect(orderDetailQuery('Swap Detail', underWay, {}, chains).note).toContain('Your payment has arrived');
   const withdrawal = { ...underWay, state: WithdrawRecordState.REVIEW, fromTxInfo: undefined };

@@ -14,7 +14,7 @@ import { amountFixed, numberFormat } from '#ui-kit/pipes/display-texts';
 import {
   amountText,
   DETAIL_TYPE,
-  MOVING_NOTES,
+  PROGRESS_NOTES,
   orderDetailRows,
   type DetailText,
   type OrderDetailKind,
@@ -23,8 +23,8 @@ import {
 } from '../details/order-detail-rows';
 
 /**
- * The parameters of the detail page for an order in the operator's records: the list's entry, and what the order's
- * details add.
+ * The parameters of the detail page for an order in the operator's records. Merges the list's entry with the order's
+ * details.
  */
 export function orderDetailQuery(
   kind: OrderDetailKind,
@@ -35,7 +35,7 @@ export function orderDetailQuery(
 ): TransactionDetailQuery {
   const order = { ...listed, ...detail };
   const { toTxInfoArray, toTxInfos } = order;
-  // In the details, a payment may have nothing but its address, id and fee.
+  // In the details, a payment may have only its address, id and fee.
   const fromTxInfo = listed.fromTxInfo && { ...listed.fromTxInfo, ...detail.fromTxInfo };
   const toTxInfo = listed.toTxInfo && { ...listed.toTxInfo, ...detail.toTxInfo };
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
@@ -61,7 +61,7 @@ export function orderDetailQuery(
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
     // A withdrawal has no payment that could be on its way.
-    note: fromTxInfo && (failNote(order, canResubmit) ?? MOVING_NOTES[status]),
+    note: fromTxInfo && (failNote(order, canResubmit) ?? PROGRESS_NOTES[status]),
     orderId: order.orderId,
     chainName: lastStep && chainOf(lastStep),
     canResubmit: canResubmit ? 'true' : undefined,
@@ -69,8 +69,8 @@ export function orderDetailQuery(
 }
 
 /**
- * Explains where the money of a failed order is, because "Failed" alone would make the user worry, or order again.
- * Empty if that is not known.
+ * Explains where the money of a failed order is. "Failed" alone would make users worry, or order again. Undefined if
+ * that is not known.
  */
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
@@ -82,7 +82,7 @@ export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = f
     : $localize`:@@orders.paymentFailed:The payment was not made.`;
 }
 
-/** All kinds with a payment share these codes. */
+/** All kinds of orders with a payment share these codes. */
 const { FROM_TX_ON_CHAIN_FAIL: PAYMENT_FAILED, TO_TX_ON_CHAIN_FAIL: PAYOUT_FAILED } = SwapOrderStateID;
 
 const chainOf = ({ chainName }: OrderTxInfo): CHAIN_NAME =>
@@ -93,7 +93,7 @@ export function legOf(leg: OrderTxInfo): OrderLeg {
   return { chain: chainOf(leg), assetType: asset, amount, decimals, logoUrl: assetLogoUrl, txHash };
 }
 
-/** The payment's fee. Empty if there is none, or if it is not known yet. */
+/** The payment's fee. Undefined if there is none, or if it is not known yet. */
 function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): DetailText[] | undefined {
   const { symbol, decimals } = chains.getChainInfo(chainOf(leg));
   const { fee, netFee, energyFee, gasUsed, gasPrice } = leg.feeInfo ?? {};
@@ -129,7 +129,7 @@ const STATUS: Readonly<Record<RechargeRecordState, DETAIL_TYPE>> = {
   [RechargeRecordState.FAIL]: DETAIL_TYPE.FAIL,
 };
 
-/** The codes of an order's two steps, the payment and the payout, by the names that each kind has for them. */
+/** The codes for an order's two steps, the payment and the payout. Their names differ between kinds of orders. */
 const STEPS: Readonly<
   Record<'outside' | 'inside' | 'from' | 'to', Record<'waits' | 'fails', DETAIL_ORDER_TYPE>>
 > = {

@@ -19,7 +19,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What a wallet has minted, and what it has redeemed. */
+/** The orders with which a wallet has minted and redeemed ZUSK. */
 @Component({
   selector: 'ky-staking-history-page',
   imports: [HistoryFrameComponent, TabHostComponent],
@@ -67,7 +67,7 @@ export class StakingHistoryPage extends PageBase {
     this.wallet = chain && address ? { chain, address } : await this.usualWallet();
   }
 
-  /** The wallet for a user who did not come from a form: the active one, if it can have such orders. */
+  /** The wallet to show if no form has opened the page: the active one, if it can have such orders. */
   private async usualWallet(): Promise<HistoryWallet | undefined> {
     const kind = this.tabIndex ? this.kinds.redemption : this.kinds.mint;
     const active = this.wallets.lastWalletActivate_subject.value;
@@ -84,7 +84,7 @@ export class StakingHistoryPage extends PageBase {
   protected watchOrders(): void {
     watchPending(
       this,
-      () => !!this.shownList?.isMoving,
+      () => !!this.shownList?.hasUnfinished,
       () => this.refresh(),
     );
   }
@@ -94,7 +94,7 @@ export class StakingHistoryPage extends PageBase {
     await this.shownList?.updatePageInfo();
   }
 
-  /** Returns the picked wallet to the form that had opened the page, which then pays from it if it can. */
+  /** Returns the picked wallet to the form that has opened the page, if that form can pay from it. */
   protected answer(wallet: SelectWalletItem): void {
     const { fromType = '' } = this.query;
     const { mint, redemption } = this.kinds;

@@ -17,7 +17,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What a wallet has swapped. Internal swaps have no tab of their own, but a link below the two. */
+/** The swaps of a wallet. Internal swaps have no tab, but a link below the two tabs. */
 @Component({
   selector: 'ky-swap-history-page',
   imports: [HistoryFrameComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
@@ -72,7 +72,7 @@ export class SwapHistoryPage extends PageBase {
   protected watchOrders(): void {
     watchPending(
       this,
-      () => this.list().isMoving,
+      () => this.list().hasUnfinished,
       () => this.refresh(),
     );
   }
@@ -82,7 +82,7 @@ export class SwapHistoryPage extends PageBase {
     return this.list().updatePageInfo();
   }
 
-  /** Returns the picked wallet to the form that had opened the page, which then pays from it if it can. */
+  /** Returns the picked wallet to the form that has opened the page, if that form can pay from it. */
   protected answer(wallet: SelectWalletItem): void {
     const { fromType = '', supportList = '[]' } = this.query;
     const payable = JSON.parse(supportList) as unknown[];

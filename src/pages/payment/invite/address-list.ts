@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** The addresses behind an invite code, to copy. */
+/** The addresses that belong to an invite code, for copying. */
 @Component({
   selector: 'w-address-list',
   imports: [IconComponent, PAGE_KIT],

@@ -11,7 +11,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Opened when the operator has closed the referral programme. */
+/** Tells the user that the operator has ended the referral programme. */
 @Component({
   selector: 'ky-end-note',
   imports: [HeaderButtonComponent, IconComponent, PAGE_KIT],

@@ -9,10 +9,10 @@ import { PaymentService } from '../client/payment-service';
 import { InviteCodeBindingSheet, type BindingInput } from './invite-code-binding-sheet';
 import { boundText, inviteFailureText, ownCodeText } from './invite-failures';
 
-/** The setting for the inviter's code, which can be bound only once. */
+/** The setting for the inviter's code, which can be set only once. */
 const REFERRER_SETTING = 'superiorCode';
 
-/** Binds the user's own invite code to that of whoever invited him. */
+/** Records by whose invite code the user was invited. This is called binding, because it cannot be changed. */
 @Injectable({ providedIn: 'root' })
 export class InviteCodeBindingService {
   private readonly paymentServer = inject(PaymentService);
@@ -21,8 +21,8 @@ export class InviteCodeBindingService {
   private readonly overlays = inject(Overlays);
 
   /**
-   * Opens the sheet in which the user types the other's code; one that is bound already is only shown. Answers whether
-   * one was bound.
+   * Opens the sheet in which the user enters the inviter's code. If a code is bound already, the sheet only shows it.
+   * Returns whether the user has bound a code.
    */
   readonly openInviteCodeComponent = singleFlight(
     async (inviteCode: string, superiorInviteCode: string): Promise<boolean> => {
@@ -36,7 +36,7 @@ export class InviteCodeBindingService {
     },
   );
 
-  /** Offers to bind a code that was scanned. */
+  /** Asks the user whether to bind a scanned code. */
   readonly offerToBind = singleFlight(async (superiorInviteCode: string): Promise<void> => {
     try {
       const inviteCode = await this.codes.ofActiveWallet();

@@ -3,7 +3,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-picker';
 
-/** One of the user's invite codes behind its name, which stands inside. A tap lets him pick another one. */
+/** Shows one of the user's invite codes after its label (the content). A tap lets the user pick another one. */
 @Component({
   selector: 'w-invite-code-choice',
   imports: [IconComponent, MyInviteCodeComponent, PAGE_KIT],
@@ -27,7 +27,7 @@ import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-p
 })
 export class InviteCodeChoiceComponent {
   readonly code = input.required<string>();
-  /** Another code than the one that is shown. */
+  /** Emits when the user picks another code than the shown one. */
   readonly picked = output<string>();
   protected readonly isOpen = signal(false);
 

@@ -5,7 +5,7 @@ import { FetchError } from '#shell/framework/fetch-service';
 export const ownCodeText = $localize`:@@invite.ownCode:Cannot use your own invitation code.`;
 export const boundText = $localize`:@@invite.bound:Your account is bound with an invite Code.`;
 
-/** What the operator's refusals mean for the user. */
+/** Texts for the operator's refusals, by their codes. */
 const REFUSALS: Readonly<Record<number, string>> = {
   [ErrorCode.INVITE_CODE_ERROR.code]:
     $localize`:@@invite.wrongCode:There is no such invite code. Please check it.`,

@@ -28,13 +28,13 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** "true" once a newcomer was shown where to enter the code of whoever invited him. */
+/** "true" once a new user has been shown where to enter the inviter's code. */
 const TIP_SETTING = 'FIRST_SHOW_FILL_INVITE_CODE_TIPS';
 const TIP_MS = 3_000;
 
 const NO_BONUS: InviteBonusInfo = { totalBonus: '0', withdrawn: '0', withdrawable: '0', yesterdayBonus: '0' };
 
-/** The referral programme: the user's code for his friends, and what he has earned by them. */
+/** The referral programme: the user's code for friends, and the rewards for their orders. */
 @Component({
   selector: 'ky-invite-page',
   imports: [
@@ -65,9 +65,9 @@ export class InvitePage extends PageBase {
   @PageBase.State() protected superiorInviteCode?: string;
   @PageBase.State() protected myBonusInfo?: InviteBonusInfo;
   @PageBase.State() protected talentList: Awaited<ReturnType<PaymentService['getInviteTopList']>> = [];
-  /** The shares in an order's worth, in per cent, by level. */
+  /** The inviters' shares in an order's value, in percent, by level. */
   @PageBase.State() protected rewards: readonly number[] = [20, 10];
-  /** The reason why numbers may be missing. */
+  /** Why numbers may be missing. */
   @PageBase.State() protected problem = '';
 
   @PageBase.State() protected isQrCodeOpen = false;
@@ -88,7 +88,7 @@ export class InvitePage extends PageBase {
     return [1, 0, 2].map((place) => ({ place, entry: this.talentList[place] }));
   }
 
-  /** Also runs when the user comes back: there may be new rewards, or the user has proved who they are. */
+  /** Also runs when the user returns: there may be new rewards, or the user has verified their identity. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected readonly loadInviteCode = singleFlight(async (): Promise<void> => {
@@ -109,7 +109,7 @@ export class InvitePage extends PageBase {
     }
   }
 
-  /** Loads the rewards of a code. Answers for a code that is no longer shown are dropped. */
+  /** Loads the rewards of a code. Ignores responses for a code that is no longer shown. */
   private async show(inviteCode: string): Promise<void> {
     if (inviteCode !== this.inviteCode) {
       this.myBonusInfo = undefined;

@@ -16,9 +16,9 @@ declare module '#shell/framework/navigation' {
   templateUrl: './invite-rule-page.html',
 })
 export class InviteRuleCodePage extends PageBase {
-  /** The operator's answer about the rewards, as JSON. */
+  /** The operator's response with the rewards, as JSON. */
   @PageBase.QueryParam('swapLimitedRewards') private readonly swapLimitedRewardsByString: string = '';
-  /** For the orders of friends, and of their friends, in per cent. */
+  /** The rewards for the orders of friends, and of their friends, in percent. */
   @PageBase.State() protected rewards: readonly number[] = [20, 10];
 
   @PageBase.OnInit()

@@ -4,7 +4,7 @@ import { Environment } from '#shell/framework/environment';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 
-/** The picture with which a user invites his friends. They scan it from their albums. */
+/** The picture with which a user invites friends, who scan it from their albums. */
 @Component({
   selector: 'ky-invite-share',
   imports: [AddressHiddenPipe, QrcodeComponent],

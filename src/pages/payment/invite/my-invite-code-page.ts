@@ -15,8 +15,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * For a device that the operator refuses: shows the wallets with which it was known. After importing one of them, it is
- * known again.
+ * For a device that the operator does not recognise: shows the wallets that were once used on it. After the user has
+ * imported one of them, the operator recognises the device again.
  */
 @Component({
   selector: 'ky-my-invite-code',
@@ -38,7 +38,7 @@ declare module '#shell/framework/navigation' {
   `,
 })
 export class MyInviteCodePage extends PageBase {
-  /** Where the import leads back to. */
+  /** The page that opens after the import. */
   @PageBase.QueryParam('backUrl') private readonly backUrl: PageAddress = 'mint';
   @PageBase.State() protected myInviteCode = '';
   @PageBase.State() protected addressList: readonly string[] = [];
@@ -46,7 +46,7 @@ export class MyInviteCodePage extends PageBase {
   private readonly device = inject(AuthorizedFetchService);
   private readonly paymentServer = inject(PaymentService);
 
-  /** Both requests go without a token, because this device cannot get one. */
+  /** Both requests are sent without a token, because this device cannot get one. */
   @PageBase.OnInit()
   protected async getInviteCodeByDevice(): Promise<void> {
     try {
@@ -58,7 +58,7 @@ export class MyInviteCodePage extends PageBase {
     }
   }
 
-  /** If the user leaves without having imported a wallet, they are asked again to prove who they are. */
+  /** If the user leaves without having imported a wallet, they are asked again to verify their identity. */
   @PageBase.OnDestroy()
   protected askAgain(): void {
     this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));

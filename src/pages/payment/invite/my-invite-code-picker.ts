@@ -12,7 +12,7 @@ export interface InviteCodeChoice {
   readonly selectInviteCode: string;
 }
 
-/** Answers one of the user's invite codes. Each belongs to some of his addresses. */
+/** Lets the user pick one of their invite codes. Each code belongs to some of the user's addresses. */
 @Component({
   selector: 'ky-my-invite-code-component',
   imports: [AddressListComponent, IconComponent, PAGE_KIT, PagedListComponent],

@@ -6,7 +6,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WithdrawComponent } from './withdraw-form';
 import { Withdrawals, type WithdrawOrder } from './withdrawals';
 
-/** Asks how much of an invite code's rewards is to be withdrawn, and withdraws it. */
+/** Asks how much of an invite code's rewards to withdraw, and withdraws it. */
 @Component({
   selector: 'w-withdraw-button',
   imports: [PAGE_KIT, WithdrawComponent],
@@ -35,10 +35,10 @@ import { Withdrawals, type WithdrawOrder } from './withdrawals';
 })
 export class WithdrawButtonComponent extends ComponentBase {
   readonly inviteCode = input.required<string>();
-  /** With 8 decimals. */
+  /** The amount that can be withdrawn, with 8 decimals. */
   readonly withdrawable = input.required<string>();
   readonly fromType = input(FROM_TYPE.INVITE);
-  /** Emits after a withdrawal: the numbers on the page may be outdated. */
+  /** Emits after a withdrawal, because the amounts on the page may be outdated. */
   readonly done = output();
   @ComponentBase.State() protected isOpen = false;
 

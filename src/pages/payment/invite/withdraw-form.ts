@@ -48,7 +48,7 @@ const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZer
 })
 export class WithdrawComponent extends PageBase {
   readonly inviteCode = input.required<string>();
-  /** As the opener knows it, with 8 decimals. */
+  /** The amount that the opening page shows, with 8 decimals. */
   readonly withdrawable = input('0');
   readonly fromType = input(FROM_TYPE.INVITE);
   @Output() readonly returnValue$ = new ReturnValueSubject<WithdrawOrder>();
@@ -62,9 +62,9 @@ export class WithdrawComponent extends PageBase {
   private forgetList?: () => void;
 
   @PageBase.State() protected withdrawConfig?: WithdrawConfig;
-  /** The reason why the form cannot be shown. */
+  /** Why the form cannot be shown. */
   @PageBase.State() protected problem = '';
-  /** The amount that can be withdrawn now, which is newer than the opener's. */
+  /** The amount that can be withdrawn now, which is newer than the opening page's. */
   @PageBase.State() private current?: string;
   @PageBase.State() protected withdrawTimes = 0;
   @PageBase.State() protected walletList: readonly SelectWalletItem[] = [];

@@ -16,7 +16,7 @@ import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
 import { Withdrawals } from './withdrawals';
 
-/** The operator's end, and a store that takes nothing more. */
+/** Withdrawals with this operator, on a device whose storage is full. */
 const routeTo = vi.fn();
 const requestPassword = vi.fn();
 const confirm = vi.fn(async () => true);
@@ -35,7 +35,7 @@ function withdrawalsWith(operator: object): Withdrawals {
 const wallet = { chain: CHAIN_NAME.Ravelin, address: 'b', isMain: true } as SelectWalletItem;
 const order = { inviteCode: 'AB', amount: '2', wallet, fromType: FROM_TYPE.INVITE };
 
-test('while a withdrawal is on its way, nothing more can be withdrawn; a count that cannot be kept does not undo it', async () => {
+test('refuses a second withdrawal while one is running; a failure to count withdrawals does no harm', async () => {
   const answer = new PromiseOut<boolean>();
   const withdrawals = withdrawalsWith({
     getWithdrawRecords: async () => ({ dataList: [], pageSize: 1 }),
@@ -50,7 +50,7 @@ test('while a withdrawal is on its way, nothing more can be withdrawn; a count t
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
 });
 
-test('a withdrawal that was taken in silence is told as such before anything else can be withdrawn', async () => {
+test('reports a withdrawal that was accepted without a response, before another one is possible', async () => {
   const dataList: { orderId: string }[] = [];
   let isReachable = true;
   const withdrawals = withdrawalsWith({
@@ -72,7 +72,7 @@ test('a withdrawal that was taken in silence is told as such before anything els
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
 });
 
-test('nothing is withdrawn to a foreign address, nor to an imported wallet without the password of the identity wallet', async () => {
+test('never withdraws to a foreign address, nor to an imported wallet without the main password', async () => {
   const initiateWithdraw = vi.fn(async () => true);
   const getWithdrawRecords = async () => ({ dataList: [] });
   const withdrawals = withdrawalsWith({ getWithdrawRecords, initiateWithdraw });

@@ -21,10 +21,10 @@ import { inviteFailureText } from './invite-failures';
 
 export const REWARD_DECIMALS = 8;
 
-/** What the user has decided in the withdrawal form. */
+/** The user's entries in the withdrawal form. */
 export interface WithdrawOrder {
   readonly inviteCode: string;
-  /** In whole coins, as typed. */
+  /** The amount in whole coins, as typed. */
   readonly amount: string;
   readonly wallet: SelectWalletItem;
   readonly fromType: FROM_TYPE;
@@ -34,8 +34,8 @@ export interface WithdrawOrder {
 const LONGEST_WAY_MS = 60_000;
 
 /**
- * Withdraws rewards, and never the same amount twice. Lives longer than the form's sheet, which closes before the
- * operator answers.
+ * Withdraws rewards, and never the same amount twice by mistake. Exists longer than the form, whose sheet closes before
+ * the operator answers.
  */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {
@@ -47,17 +47,17 @@ export class Withdrawals {
   private readonly codes = inject(InviteCodes);
   private readonly check = inject(AddressCheck);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
-  /** By invite code: withdrawals that were never answered, and the latest order before each. */
+  /** Withdrawals without a response, by invite code, with the id of the latest order before each. */
   private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
-  /** Invite codes with a running withdrawal. There must be only one for each code: two could not be told apart. */
+  /** The invite codes of running withdrawals. Each code can have only one, because two could not be told apart. */
   private readonly running = new Set<string>();
 
-  /** The amount that can be withdrawn now. Fails while the result of the last withdrawal is unknown. */
+  /** The amount that can be withdrawn now. Throws while the result of the last withdrawal is unknown. */
   async getWithdrawable(inviteCode: string): Promise<string> {
     if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
     if (open) {
-      const isTaken = (await this.latestOrder(inviteCode)) !== open.latest;
+      const isTaken = (await this.latestOrderId(inviteCode)) !== open.latest;
       if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new UserFacingError(stillOpenText);
       this.unanswered.delete(inviteCode);
       if (isTaken) {
@@ -98,10 +98,10 @@ export class Withdrawals {
     return true;
   }
 
-  /** Sends the request. Returns false if its result is unknown, and fails if the operator refuses it. */
+  /** Sends the request. Returns false if its result is unknown, and throws if the operator refuses it. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
-    const latest = await this.latestOrder(inviteCode);
+    const latest = await this.latestOrderId(inviteCode);
     const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
     const sent = Date.now();
     try {
@@ -113,7 +113,7 @@ export class Withdrawals {
       return true;
     } catch (error) {
       if (error instanceof FetchError && error.reply) throw error;
-      const isTaken = await this.latestOrder(inviteCode).then(
+      const isTaken = await this.latestOrderId(inviteCode).then(
         (order) => order !== latest,
         () => false,
       );
@@ -122,12 +122,13 @@ export class Withdrawals {
     }
   }
 
-  private async latestOrder(inviteCode: string): Promise<string | undefined> {
+  private async latestOrderId(inviteCode: string): Promise<string | undefined> {
     return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList?.[0]?.orderId;
   }
 
   /**
-   * Counts today's withdrawals. The operator does so as well, so a failure here must not look like a failed withdrawal.
+   * Counts today's withdrawals on this device. The operator counts them, too, so a failure here must not look like a
+   * failed withdrawal.
    */
   private async count(inviteCode: string): Promise<void> {
     try {

@@ -10,17 +10,17 @@ export interface Choice<Item = unknown> {
   readonly chain: string;
   readonly logoUrl?: string;
   readonly title: string;
-  /** A word beside the title that tells it from others. */
+  /** A word beside the title that distinguishes the choice from others. */
   readonly mark?: string;
   readonly detail: string;
-  /** The balance; left out while it is not known. */
+  /** The balance; missing while it is unknown. */
   readonly amount?: string;
   readonly isChosen: boolean;
   /** Whether it is shown, but cannot be chosen. */
   readonly isDisabled?: boolean;
 }
 
-/** A list of choices, with a mark at the chosen one. */
+/** A list of choices. The chosen one has a mark. */
 @Component({
   selector: 'w-choice-list',
   imports: [AssetPictureComponent, IconComponent, PAGE_KIT],
@@ -43,7 +43,7 @@ export interface Choice<Item = unknown> {
                 [logoUrl]="choice.logoUrl"
               />
               <span class="min-w-0 flex-1">
-                <!-- The amount stands beside the title: a long one would break the line of the detail. -->
+                <!-- The amount is beside the title, because a long one would break the detail into two lines. -->
                 <span class="flex flex-wrap items-baseline gap-x-3">
                   <span class="text-title min-w-0 font-medium wrap-anywhere">{{ choice.title }}</span>
                   <span class="text-title/75 text-xs">{{ choice.mark }}</span>

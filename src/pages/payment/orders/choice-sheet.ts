@@ -75,7 +75,7 @@ export class ChoiceSheetComponent<Item> {
   readonly current = input.required<Choice<Item>>();
   /** Whether there is no other choice: then no sheet opens. */
   readonly isFixed = input(false);
-  /** Called when the sheet opens. Hands over the choices, and does so again when more is known of them. */
+  /** Called when the sheet opens. Passes the choices to `show`, and again when more is known about them. */
   readonly load = input.required<(show: (choices: readonly Choice<Item>[]) => void) => Promise<void>>();
   readonly chosen = output<Item>();
 
@@ -90,7 +90,8 @@ export class ChoiceSheetComponent<Item> {
     this.isOpen.set(true);
     const opening = (this.opening = {});
     try {
-      // Late answers belong to the list that was open when they were requested. By now, it may be another wallet's.
+      // A late response belongs to the list that was open when it was requested. By now, another wallet's list may be
+      // open.
       await this.load()((choices) => opening === this.opening && this.choices.set(choices));
     } catch (error) {
       showFailure(error);

@@ -19,7 +19,7 @@ interface SwappedAsset extends SupportAsset {
   readonly entry: SwapNormalAsset;
 }
 
-/** An asset of an internal chain for one of the same or of another internal chain, at any time. */
+/** Swaps an asset of an internal chain for another one, on the same or another internal chain, at any time. */
 @Injectable({ providedIn: 'root' })
 export class InternalSwapOrder implements OrderKind {
   readonly fromType = FROM_TYPE.INTERNALSWAP;
@@ -56,7 +56,7 @@ export class InternalSwapOrder implements OrderKind {
       receivable: assets.filter(({ entry }) => entry.swapMode !== SwapMode.FROM_ONLY),
       fits: (pay, receive) =>
         !(pay as SwappedAsset).entry.unableToAsset.includes(receive.assetType.toUpperCase()),
-      // Prices are units for one dollar.
+      // A price is the number of units that cost one dollar.
       ratio: (pay, receive) => {
         const [paid, bought] = [pay, receive].map(({ assetType }) =>
           fractionOf(price[assetType.toUpperCase()]),

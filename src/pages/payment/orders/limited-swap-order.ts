@@ -26,7 +26,7 @@ interface LimitedAsset extends SupportAsset {
   readonly holdingRate: string;
 }
 
-/** Explains with an example how much the payer has to hold. Empty if the whole balance can be paid. */
+/** Explains with an example how much the payer has to hold. Undefined if the whole balance can be paid. */
 export function holdingRule(paid?: SupportAsset) {
   const { assetType, holdingRate = '0' } = (paid ?? {}) as Partial<LimitedAsset>;
   if (!(Number(holdingRate) > 0)) return undefined;
@@ -40,7 +40,9 @@ export function holdingRule(paid?: SupportAsset) {
   };
 }
 
-/** The home chain's RVLN for an asset of another chain: at certain hours, and not more than the operator sells to each. */
+/**
+ * Sells RVLN on the home chain for an asset of another chain: only at certain hours, and with a limit for each user.
+ */
 @Injectable()
 export class LimitedSwapOrder implements OrderKind {
   readonly fromType = FROM_TYPE.INITIATESWAP;
@@ -85,7 +87,7 @@ export class LimitedSwapOrder implements OrderKind {
       payable: (await Promise.all(payable)).flat(),
       receivable: offered.length > 0 ? [{ chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' }] : [],
       closed: this.countdown.closed,
-      // Prices are units for one dollar.
+      // A price is the number of units that cost one dollar.
       ratio: ({ assetType }) => {
         const { zuskScale, originScale } = prices[assetType.toUpperCase()] ?? {};
         const [bought, paid] = [fractionOf(zuskScale), fractionOf(originScale)];
@@ -100,7 +102,7 @@ export class LimitedSwapOrder implements OrderKind {
     if (market) this.countdown.follow(market, () => void this.refreshStage());
   }
 
-  /** The limits for an address: each invite code has one for the day. */
+  /** The limits for an address. Each invite code has its own limit for the day. */
   private async limitsOf(
     { chain, assetType, holdingRate }: LimitedAsset,
     payer: SelectWalletItem,

@@ -11,7 +11,9 @@ import type { OrderKind, OrderReceiver, OrderTerms } from './order-kind';
 import { OutsideTokens } from './outside-tokens';
 import { ZUSK_CHAINS, zuskOn } from './zusk';
 
-/** A dollar token of an outside chain becomes ZUSK on an internal one, with a gift of that chain's main asset. */
+/**
+ * Gives ZUSK on an internal chain for a dollar token on an outside one, with a gift in the internal chain's main asset.
+ */
 @Injectable({ providedIn: 'root' })
 export class MintOrder implements OrderKind {
   readonly fromType = FROM_TYPE.MINT;

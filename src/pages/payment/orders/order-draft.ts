@@ -6,9 +6,9 @@ import type { OrderPayer } from './order-payers';
 import { ORDER_DECIMALS, receivedUnits } from './order-rules';
 import type { OrderSides } from './order-sides';
 
-/** An order as it stands in the form: the payment, and what it would bring. */
+/** An order as entered in the form: the payment, and what the user would get. */
 export class OrderDraft {
-  /** @param typed the amount in whole coins; nothing while it cannot be paid */
+  /** @param typed the amount in whole coins; undefined if it is not valid */
   constructor(
     private readonly terms: OrderTerms,
     readonly payer: OrderPayer,
@@ -24,14 +24,14 @@ export class OrderDraft {
     return this.ratio && numberFormat(toFixedText(this.ratio, ORDER_DECIMALS, 'floor'));
   }
 
-  /** In units of 8 decimals, before the operator's fee. */
+  /** What the user gets, in units of 8 decimals, before the operator's fee. */
   get receivedUnits(): bigint {
     const decimals = this.payer.holdings()?.decimals;
     if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;
     const units = receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
-    // Amounts smaller than the asset's smallest unit never arrive.
-    const unheld = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
-    return unheld > 0 ? units - (units % 10n ** BigInt(unheld)) : units;
+    // Amounts below the asset's smallest unit cannot be paid out.
+    const missingDecimals = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
+    return missingDecimals > 0 ? units - (units % 10n ** BigInt(missingDecimals)) : units;
   }
 
   get gift(): ReceivedAsset | undefined {
@@ -48,19 +48,19 @@ export class OrderDraft {
     return this.gift ? [ordered, this.gift] : [ordered];
   }
 
-  /** The operator's fee, which is taken off the payout. */
+  /** The operator's fee, which is deducted from the payout. */
   get payoutFee(): string | undefined {
     return this.receiver.asset && this.terms.payoutFee?.(this.receiver.asset);
   }
 
-  /** One identity has the same address on all internal chains. */
+  /** Whether payer, receiver and asset are the same. An identity has one address on all internal chains. */
   get isForItself(): boolean {
     const { payer, receiver } = this;
     const isSameAsset = payer.asset.assetType === receiver.asset?.assetType;
     return isSameAsset && payer.wallet.address === receiver.wallet.address;
   }
 
-  /** The reason why nothing can be ordered now. */
+  /** Why nothing can be ordered now; undefined if orders are possible. */
   get closed(): string | undefined {
     return this.terms.closed?.();
   }
@@ -72,7 +72,7 @@ export class OrderDraft {
     return isKnown && !this.closed && this.receivedUnits > toBigInt(this.payoutFee ?? 0n);
   }
 
-  /** Whether the order brings at least as much as an earlier draft of it, and pays to the same address. */
+  /** Whether the user gets at least as much as with an earlier draft, and pays to the same address. */
   keeps(earlier: OrderDraft): boolean {
     const fixed = ({ payer: { asset }, gift, bonus }: OrderDraft) =>
       JSON.stringify([asset.contractAddress, asset.depositAddress, gift, bonus]);

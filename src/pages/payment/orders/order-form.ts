@@ -46,8 +46,8 @@ import {
 import { SelectAssetComponent, SelectWalletComponent } from './pickers';
 
 /**
- * The form of every order: an amount of one asset goes from one of the user's wallets to the operator, who pays another
- * asset out to another wallet. What differs from kind to kind stands in the kind's record.
+ * The form for every order: the user pays an amount of one asset to the operator, who pays another asset out to one of
+ * the user's wallets. The differences between the kinds of orders are in their `OrderKind` records.
  */
 @Component({
   selector: 'w-order-form',
@@ -73,7 +73,7 @@ export class OrderFormComponent extends ComponentBase {
   readonly kind = input.required<OrderKind>();
   /** The button's text. */
   readonly submitText = input.required<string>();
-  /** Work that the page has to do before an order. If it returns false, no order is placed. */
+  /** Work that the page has to do before an order. If it returns false, the order is not placed. */
   readonly prepare = input<() => Promise<boolean>>(async () => true);
 
   private readonly device = inject(AuthorizedFetchService);
@@ -87,7 +87,7 @@ export class OrderFormComponent extends ComponentBase {
   @ComponentBase.State() protected isUnanswered = false;
   @ComponentBase.State() protected payer?: OrderPayer;
   @ComponentBase.State() protected receiver?: OrderSides['receiver'];
-  /** Wallets that the user has chosen. They stay after a refresh. */
+  /** The wallets that the user has picked. They stay after a refresh. */
   private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
 
   @ComponentBase.State() protected readonly form = new FormGroup({
@@ -124,7 +124,7 @@ export class OrderFormComponent extends ComponentBase {
     });
   }
 
-  /** By the finger, and when the tab around is opened. */
+  /** Runs when the user pulls the page down, and when its tab is opened. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     this.form.reset();
     try {
@@ -140,7 +140,7 @@ export class OrderFormComponent extends ComponentBase {
       const payer = this.preselect(payers, pay, this.picked.payer);
       const receiver = this.preselect(receivers, receive, this.picked.receiver);
       if (payer && receiver) this.choose({ payer, receiver }, true);
-      else this.payer = undefined; // nothing is offered any more
+      else this.payer = undefined; // nothing can be ordered any more
     } catch (error) {
       this.console.warn(error);
       if (this.terms) showFailure(error);
@@ -153,19 +153,22 @@ export class OrderFormComponent extends ComponentBase {
     localStorage.setItem(this.latestKey, (this.termsId = String(Math.random())));
     return terms;
   }
-  /** The key of the terms that the operator told this device last, in any window. */
+  /** The setting with the id of the terms that the operator has sent to this device last, in any window. */
   private get latestKey(): string {
     return `terms ${this.kind().fromType}`;
   }
   private termsId = '';
 
-  /** Terms are loaded quietly. Who asks for them himself learns that the operator does not know him. */
+  /**
+   * Loading the terms never asks the user to verify their identity. A tap on "Try again" does, if the operator does not
+   * know them.
+   */
   protected readonly retry = singleFlight(async (): Promise<void> => {
-    await this.device.getVerifyToken().catch(() => undefined); // the terms fail, too
+    await this.device.getVerifyToken().catch(() => undefined); // loading the terms will fail, too
     await this.updatePageInfo();
   });
 
-  /** The user's own choice, or the active wallet, or the main one on the usual chain. */
+  /** The wallet that the user has picked, or the active one, or the main one on the usual chain. */
   private preselect(
     list: readonly SelectWalletItem[],
     usualChain: CHAIN_NAME,
@@ -202,7 +205,7 @@ export class OrderFormComponent extends ComponentBase {
   // What the user chooses
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
-    // A history also offers wallets on chains from which nothing can be paid at present.
+    // A history also offers wallets on chains with which nothing can be paid now.
     if (side === 'payer' && this.terms?.payable.every(({ chain }) => chain !== wallet.chain)) return;
     this.picked[side] = wallet;
     // The terms may not have arrived yet.
@@ -215,7 +218,7 @@ export class OrderFormComponent extends ComponentBase {
     this.choose(exchanged);
   }
 
-  /** @param isNew the terms are: all is read again */
+  /** @param isNew whether the terms are new; then balances and limits are read again */
   protected choose(chosen: ChosenSides, isNew = false): void {
     const { payer: former } = this;
     const { payer, receiver } = sidesWith(this.terms!, chosen, former && this.sides);
@@ -242,7 +245,7 @@ export class OrderFormComponent extends ComponentBase {
 
   // The order
 
-  /** An amount of 8 decimals in the form that the user sees. */
+  /** An amount with 8 decimals, as the user sees it. */
   protected shown(units: bigint | string): string {
     return amountFixed(units, ORDER_DECIMALS, { removeZero: true, useGrouping: true }).replace(/^0$/, '0.00');
   }
@@ -252,7 +255,7 @@ export class OrderFormComponent extends ComponentBase {
     return new OrderDraft(this.terms!, this.payer!, this.receiver!, valid ? value : undefined);
   }
 
-  /** The same order with the operator's current terms, which the form takes over. Undefined if it would bring less. */
+  /** The same order with the operator's current terms, which the form adopts. Undefined if the user would get less. */
   private async renewed(earlier: OrderDraft): Promise<OrderDraft | undefined> {
     const { payer, receiver } = earlier;
     const terms = await this.loadTerms();
@@ -275,7 +278,8 @@ export class OrderFormComponent extends ComponentBase {
     try {
       if (seen.isForItself) throw new UserFacingError(sameTokenText);
       if (!(await this.prepare()())) return;
-      // A running request could replace the newer terms, by which the operator carries out the order.
+      // Wait for a running update, which could replace the newer terms. The operator applies the terms that it has sent
+      // last.
       await this.updatePageInfo.running;
       const { kind } = this;
       const draft = await this.renewed(seen);
@@ -289,15 +293,15 @@ export class OrderFormComponent extends ComponentBase {
       if (placed) await this.leave(placed);
     } catch (error) {
       showFailure(error);
-      // The operator may have refused the order because its price is outdated: load the new terms.
+      // The operator may have refused the order because its price was outdated, so load the new terms.
       if (error instanceof FetchError && error.reply) await this.renewed(seen).catch(() => undefined);
     }
   });
 
   private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
-    // An order changes the prices, so load them anew. But if this one may still be on its way, it needs the prices that
-    // were told last.
+    // Orders change the prices, so load them again. But an order that may not have reached the operator yet still needs
+    // the prices that were sent last.
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
@@ -305,7 +309,7 @@ export class OrderFormComponent extends ComponentBase {
     await this.nav.routeTo('mint/transaction-detail', { ...detail, history: JSON.stringify(this.history) });
   }
 
-  /** Opens the orders of the paying wallet. */
+  /** Opens the history of the paying wallet's orders. */
   gotoHistory(): void {
     const { path, query } = this.history;
     void this.nav.routeTo(path, query);

@@ -9,16 +9,16 @@ import type { ReturningPage } from '#shell/framework/page-results';
 import type { ExactFraction } from '#toolkit/exact-numbers';
 import type { OrderDetailKind } from '../details/order-detail-rows';
 
-/** An asset that an order may pay or give. */
+/** An asset that a user can pay or get with an order. */
 export interface SupportAsset {
   readonly chain: CHAIN_NAME;
   readonly assetType: string;
   readonly logoUrl?: string;
   /** The contract of an outside chain's token, in the form that users see. */
   readonly contractAddress?: string;
-  /** Missing if the app does not know them. */
+  /** Missing if the app does not know the decimals. */
   readonly decimals?: number;
-  /** Where the operator receives it. Nothing is paid to any other address. */
+  /** The address at which the operator receives the asset. Nothing is paid to any other address. */
   readonly depositAddress?: string;
 }
 
@@ -26,7 +26,7 @@ export interface SupportAsset {
 export interface OrderLimits {
   readonly min: bigint;
   readonly max?: bigint;
-  /** How many times the amount the payer has to hold. */
+  /** The payer has to hold this many times the amount. */
   readonly holdingRate?: ExactFraction;
 }
 
@@ -34,39 +34,39 @@ export interface OrderLimits {
 export interface OrderTerms {
   readonly payable: readonly SupportAsset[];
   readonly receivable: readonly SupportAsset[];
-  /** How much one paid coin gives, in whole coins; nothing when no price is known. */
+  /** How many whole coins the user gets for one paid coin; undefined if the price is unknown. */
   ratio(pay: SupportAsset, receive: SupportAsset): ExactFraction | undefined;
   limits(pay: SupportAsset, payer: SelectWalletItem): OrderLimits | Promise<OrderLimits>;
   /** Whether one asset can be exchanged for the other. */
   fits?(pay: SupportAsset, receive: SupportAsset): boolean;
   /** A gift that comes with every order. */
   gift?(receive: SupportAsset): ReceivedAsset;
-  /** A description of what each paid coin brings in addition. */
+  /** A text for what each paid coin brings in addition. */
   bonus?(pay: SupportAsset): string | undefined;
-  /** A short reason why nothing can be ordered now; undefined while it can. */
+  /** A short text why nothing can be ordered now; undefined if orders are possible. */
   readonly closed?: Signal<string | undefined>;
-  /** The fee that the operator takes off the payout, with 8 decimals. */
+  /** The operator's fee, which is deducted from the payout, with 8 decimals. */
   payoutFee?(receive: SupportAsset): string;
 }
 
-/** Everything in which the order forms differ. */
+/** The differences between the order forms. */
 export interface OrderKind {
   readonly fromType: FROM_TYPE;
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
   /** Whether the user has to solve a captcha. */
   readonly verifyBot?: boolean;
   /**
-   * Whether the operator uses the prices that it told last, and refuses the order if they are outdated. Asking again
-   * would change them.
+   * Whether the operator applies the prices that it has sent last, and refuses the order if they are outdated. Asking
+   * again would then change the prices.
    */
   readonly keepsPrices?: boolean;
   /** The chains whose main wallets are preselected if the active wallet does not fit. */
   readonly defaultChains: { readonly pay: CHAIN_NAME; readonly receive: CHAIN_NAME };
   /** Loads the current terms from the operator. */
   loadTerms(): Promise<OrderTerms>;
-  /** Sends the operator the signed payment. Sending the same one again does not make a second order. */
+  /** Sends the signed payment to the operator. Sending it again does not create a second order. */
   place(payment: SignedTransaction, receiver: OrderReceiver, captcha?: CaptchaAnswer): Promise<void>;
-  /** Opens the orders that a wallet has paid. */
+  /** The history that shows a wallet's orders of this kind. */
   readonly history: {
     readonly path: 'staking/history' | 'swap/history';
     readonly query: { readonly tabIndex: number };
@@ -75,13 +75,13 @@ export interface OrderKind {
   readonly detailTitle: OrderDetailKind;
 }
 
-/** The wallet that was picked in a history, for the form that had opened it. */
+/** The wallet that the user has picked in a history, for the form that has opened it. */
 export interface HistoryAnswer {
   readonly wallet: SelectWalletItem;
   readonly fromType: string;
 }
 
-/** The recipient of the bought asset. */
+/** The wallet that gets the payout, and in which asset. */
 export interface OrderReceiver {
   readonly wallet: SelectWalletItem;
   readonly asset: SupportAsset;

@@ -2,7 +2,7 @@ import { Directive, viewChild } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
 import { OrderFormComponent } from './order-form';
 
-/** The page of one kind of order. Pages around it bring it up to date and open its history. */
+/** The page for one kind of order. Pages around it can refresh it and open its history. */
 @Directive()
 export abstract class OrderPage extends PageBase {
   private readonly form = viewChild.required(OrderFormComponent);

@@ -9,7 +9,7 @@ import { LoggerService } from '#shell/framework/logger';
 import type { OrderLimits, OrderTerms, SupportAsset } from './order-kind';
 import { isSameAsset, isSameWallet, type OrderSides } from './order-sides';
 
-/** The paying wallet and asset, and what is known about them so far. Each new choice makes a new record. */
+/** The paying wallet and asset, with what is known about them so far. Each new choice creates a new record. */
 export interface OrderPayer {
   readonly wallet: SelectWalletItem;
   readonly asset: SupportAsset;
@@ -19,20 +19,20 @@ export interface OrderPayer {
   readonly fee: PaymentFee;
   readonly holdings: WritableSignal<Holdings | undefined>;
   readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** The reason why the balance or limits could not be read. */
+  /** Why the balance or the limits could not be read. */
   readonly problem: WritableSignal<string | undefined>;
   /** Tron only: whether the address has no account yet, because nobody has sent anything to it. */
   readonly isInactive: WritableSignal<boolean>;
 }
 
-/** Finds out what a payer has, and what he may pay. */
+/** Reads the balance of a payer, and the limits for the payment. */
 @Injectable({ providedIn: 'root' })
 export class OrderPayers {
   private readonly chains = inject(ChainService);
   private readonly payments = inject(PaymentFlow);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'order-payers');
 
-  /** Makes the record of a payer. Values of the former one are shown until the new ones are read. */
+  /** Creates the record of a payer. It shows the former one's values until the new ones are read. */
   create({ wallet, asset }: OrderSides['payer'], former?: OrderPayer): OrderPayer {
     const { chain, address } = wallet;
     const { symbol, decimals } = this.chains.getChainInfo(chain);
@@ -52,9 +52,10 @@ export class OrderPayers {
   }
 
   /**
-   * Answers land in the record for which they were asked: those for an earlier choice are seen nowhere.
+   * Reads balance, limits and fee into the payer's record. Late responses for an earlier choice end up in its old
+   * record, which is no longer shown.
    *
-   * @param remark what an internal chain's payment says, which is part of its fee
+   * @param remark the remark of a payment on an internal chain, which affects its fee
    */
   async read(payer: OrderPayer, terms: OrderTerms, remark: Promise<Record<string, string> | undefined>) {
     const { wallet, asset, symbol, fee } = payer;

@@ -14,7 +14,7 @@ import type { OrderDraft } from './order-draft';
 import type { OrderKind } from './order-kind';
 import { OrderPlacement } from './order-placement';
 
-/** Places an order whose payment is confirmed and sent. */
+/** Places an order whose payment is confirmed and accepted. */
 function placeOrder(receiver: object, isCustomAssets = false) {
   const prepare = vi.fn(async () => ({ detail: {} }));
   const listToken = vi.fn();
@@ -45,13 +45,13 @@ function placeOrder(receiver: object, isCustomAssets = false) {
   return { placed: placement.place({} as OrderKind, draft, async () => true), prepare, listToken };
 }
 
-test('nothing is paid for an order whose yield would go to a foreign address', async () => {
+test('refuses to pay for an order whose payout would go to a foreign address', async () => {
   const { placed, prepare } = placeOrder({ wallet: { address: 'foreign' } });
   await expect(placed).rejects.toThrow("not this wallet's own");
   expect(prepare).not.toHaveBeenCalled();
 });
 
-test('the page of a new order names its fee', async () => {
+test('the detail page of a new order shows its fee', async () => {
   const { placed } = placeOrder({ wallet: { address: 'own' }, asset: {} });
   const rows = JSON.parse((await placed)!.detail.listData) as DetailListRow[];
   const { texts } = rows.find(({ title }) => title === 'Fee')!;
@@ -60,12 +60,12 @@ test('the page of a new order names its fee', async () => {
 
 test.each([
   ['always on an outside chain', 'Tron', false, 1],
-  ['in a list that its owner has changed', 'Ravelin', true, 1],
-  ['but not in one that the app keeps, which would take it out again until it arrives', 'Ravelin', false, 0],
-])('what an order brings is listed, %s', async (_, chain, isCustomAssets, times) => {
+  ['if the user has edited the list', 'Ravelin', true, 1],
+  ['but not in a list that the app maintains, which would remove it until it arrives', 'Ravelin', false, 0],
+])('adds the received asset to the wallet: %s', async (_, chain, isCustomAssets, times) => {
   const asset = { chain, assetType: 'ZUSK' };
   const { placed, listToken } = placeOrder({ wallet: { address: 'own' }, asset }, isCustomAssets);
   await placed;
-  await sleep(1); // nobody waits for the list
+  await sleep(1); // the list is updated in the background
   expect(listToken).toHaveBeenCalledTimes(times);
 });

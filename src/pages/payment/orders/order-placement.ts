@@ -14,7 +14,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import {
   amountText,
   DETAIL_TYPE,
-  MOVING_NOTES,
+  PROGRESS_NOTES,
   orderDetailRows,
   type TransactionDetailQuery,
 } from '../details/order-detail-rows';
@@ -30,7 +30,7 @@ export interface PlacedOrder {
 }
 
 /**
- * Places every kind of order: the payment is prepared, confirmed and signed here, and the operator sends it to its
+ * Places orders of all kinds: prepares the payment, and has it confirmed and signed. The operator then sends it to its
  * chain.
  */
 @Injectable({ providedIn: 'root' })
@@ -44,9 +44,9 @@ export class OrderPlacement {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
-   * Nothing when the user thinks better of it. Fails with words for him when the order cannot be placed.
+   * Returns undefined if the user cancels. Throws a `UserFacingError` if the order cannot be placed.
    *
-   * @param isStillWanted asked once the user has confirmed: terms may change while a password is being typed
+   * @param isStillWanted called after the confirmation, because terms may change while the user types a password
    */
   async place(
     kind: OrderKind,
@@ -96,8 +96,8 @@ export class OrderPlacement {
   }
 
   /**
-   * Adds the received asset to the wallet's list, because the wallet may never have had any. The app itself keeps the list
-   * of an internal chain until its owner changes it, and would take out again what has not arrived yet.
+   * Adds the received asset to the wallet's list, which may not have it yet. On an internal chain, the app maintains
+   * the list until the user edits it, and would remove an asset that has not arrived yet.
    */
   private async listReceived({ wallet, asset }: OrderReceiver): Promise<void> {
     const { chain, assetType, contractAddress, logoUrl } = asset;
@@ -107,11 +107,11 @@ export class OrderPlacement {
       const { decimals } = await this.payments.getHoldings(chain, wallet.address, assetType, contractAddress);
       await this.wallets.listToken(wallet.addressKey, { assetType, decimals, logoUrl, contractAddress });
     } catch (error) {
-      this.console.warn(error); // the order is placed all the same
+      this.console.warn(error); // the order has been placed anyway
     }
   }
 
-  /** On an internal chain the payment itself says where the order's yield goes. */
+  /** On an internal chain, the payment's remark tells the operator who gets the payout. */
   async remarkOf({ payer, receiver }: OrderDraft): Promise<Record<string, string> | undefined> {
     if (!receiver.asset || !isInternalChain(payer.wallet.chain)) return undefined;
     const { chain, address } = receiver.wallet;
@@ -149,7 +149,7 @@ function detailOf(
     headerTitle: detailTitle,
     listData: JSON.stringify(rows),
     status: DETAIL_TYPE.PENDING,
-    note: MOVING_NOTES.PENDING,
+    note: PROGRESS_NOTES.PENDING,
     orderState: DETAIL_ORDER_TYPE.INIT,
     chainName: wallet.chain,
   };

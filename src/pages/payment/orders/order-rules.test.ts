@@ -13,7 +13,7 @@ import { highestAmount, orderError } from './order-rules';
 
 const wallet = {} as SelectWalletItem;
 
-/** USDT has 6 decimals on Tron; the operator's limits have 8 everywhere. */
+/** A payer with 6 decimals for USDT, as on Tron. The operator's limits always have 8. */
 function payerWith(balance: bigint, limits: OrderLimits, paysMain = false): OrderPayer {
   const asset = { chain: CHAIN_NAME.Tron, assetType: paysMain ? 'TRX' : 'USDT', depositAddress: 'operator' };
   return {
@@ -55,7 +55,7 @@ it('fills in what balance, fee, limits and the holding rate leave', () => {
   expect(highest({ max: coins('30'), holdingRate: toFraction(4n) })).toBe(coins('25', 6));
 });
 
-it('orders nothing that is worth less than it was, or is paid to another address', () => {
+it('detects new terms under which the user would get less, or pay to another address', () => {
   const payer = payerWith(coins('100', 6), { min: 0n });
   const receiver = { wallet, asset: { chain: CHAIN_NAME.Ravelin, assetType: 'ZUSK' } };
   const terms = (ratio: string | undefined, payoutFee = '0'): OrderTerms => ({

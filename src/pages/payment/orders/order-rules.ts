@@ -15,7 +15,9 @@ export const ORDER_DECIMALS = 8;
 
 export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's quota is used up`;
 
-/** The reason why this amount cannot be ordered, for the user. Undefined when it can, or while that is not known. */
+/**
+ * Why this amount cannot be ordered, as a text for the user. Undefined if it can, or if balance or limits are unknown.
+ */
 export function orderError(units: bigint, payer: OrderPayer): string | undefined {
   const funds = fundsOf(payer);
   const limits = payer.limits();
@@ -51,7 +53,7 @@ export function highestAmount(payer: OrderPayer): bigint {
   return bounds.reduce((least, bound) => (bound < least ? bound : least));
 }
 
-/** What an amount brings, in units of 8 decimals. */
+/** What the user gets for an amount, in units of 8 decimals. */
 export const receivedUnits = (units: bigint, decimals: number, ratio: ExactFraction): bigint =>
   multiplyByFraction(
     units * 10n ** BigInt(ORDER_DECIMALS),
@@ -66,12 +68,12 @@ function fundsOf({ holdings, asset, symbol, fee }: OrderPayer): Funds | undefine
   return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee };
 }
 
-/** The highest amount for a balance, if the payer has to hold a multiple of what they pay. */
+/** The highest amount that a balance allows, if the payer has to hold a multiple of it. */
 function coveredBy(balance: bigint, { holdingRate }: OrderLimits): bigint {
   if (!holdingRate || holdingRate.numerator === 0n) return balance;
   return divideInteger(balance * holdingRate.denominator, holdingRate.numerator);
 }
 
-/** A limit of 8 decimals in the smallest units of an asset. */
+/** Converts a limit with 8 decimals into the smallest units of an asset. */
 const inUnitsOf = (decimals: number, limit: bigint, rounding: Rounding): bigint =>
   divideInteger(limit * 10n ** BigInt(decimals), 10n ** BigInt(ORDER_DECIMALS), rounding);

@@ -5,11 +5,11 @@ import type { OrderTerms, SupportAsset } from './order-kind';
 /** The payer and receiver of an order, with their assets. */
 export interface OrderSides {
   readonly payer: { readonly wallet: SelectWalletItem; readonly asset: SupportAsset };
-  /** Without an asset if the receiving wallet's chain offers nothing for the payment. */
+  /** Has no asset if nothing on the receiving wallet's chain can be bought with the payment. */
   readonly receiver: { readonly wallet: SelectWalletItem; readonly asset?: SupportAsset };
 }
 
-/** What a user may choose, each by itself. */
+/** The user's new choices. All others stay as they are. */
 export interface ChosenSides {
   readonly payer?: SelectWalletItem;
   readonly pay?: SupportAsset;
@@ -23,11 +23,11 @@ export interface ChosenSides {
  */
 export function sidesWith(terms: OrderTerms, chosen: ChosenSides, former?: OrderSides): OrderSides {
   const wallet = chosen.payer ?? former!.payer.wallet;
-  const asset = likeWanted(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
+  const asset = sameOrFirst(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
   const payer = { wallet, asset };
   const receiver = { wallet: chosen.receiver ?? former!.receiver.wallet };
   const receivable = receivableBy(terms, { payer, receiver });
-  const received = likeWanted(receivable, chosen.receive ?? former?.receiver.asset);
+  const received = sameOrFirst(receivable, chosen.receive ?? former?.receiver.asset);
   return { payer, receiver: { ...receiver, asset: received } };
 }
 
@@ -55,7 +55,7 @@ export function exchangedSides(terms: OrderTerms, { payer, receiver }: OrderSide
   return { payer: receiver.wallet, pay, receiver: payer.wallet, receive };
 }
 
-/** Whether some sides can change places. */
+/** Whether the two sides can be exchanged for some assets. */
 export const offersExchange = ({ payable, receivable }: OrderTerms): boolean =>
   receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
 
@@ -77,6 +77,6 @@ export const isSameAsset = (a: SupportAsset, b?: SupportAsset): boolean =>
 const fits = (terms: OrderTerms, pay: SupportAsset, receive: SupportAsset): boolean =>
   terms.fits?.(pay, receive) ?? true;
 
-/** The asset with the same name; else the first one. */
-const likeWanted = (assets: readonly SupportAsset[], wanted?: SupportAsset): SupportAsset | undefined =>
+/** The asset with the same name as the wanted one, otherwise the first one. */
+const sameOrFirst = (assets: readonly SupportAsset[], wanted?: SupportAsset): SupportAsset | undefined =>
   assets.find(({ assetType }) => assetType === wanted?.assetType) ?? assets[0];

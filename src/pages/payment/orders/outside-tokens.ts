@@ -5,12 +5,12 @@ import { isNamedTruly, knownToken } from '#chains/vocabulary/known-tokens';
 import type { MintDepositInfo, MintSupportConfig } from '../client/order-services';
 import type { SupportAsset } from './order-kind';
 
-/** The operator's tokens and addresses on outside chains, in the form in which people know them. */
+/** Converts the operator's tokens and addresses on outside chains into the form that users know. */
 @Injectable({ providedIn: 'root' })
 export class OutsideTokens {
   private readonly chains = inject(ChainService);
 
-  /** What can be minted with, and redeemed to. USDT leads each chain's tokens. */
+  /** The tokens with which users can mint ZUSK, and for which they can redeem it. USDT comes first on each chain. */
   async listOf({ depositSupport }: MintSupportConfig): Promise<SupportAsset[]> {
     const tokens = Object.entries(depositSupport).flatMap(([tag, { depositInfo }]) => {
       const chain = NODE_CHAIN_NAME_TRANSFER[tag];
@@ -22,8 +22,8 @@ export class OutsideTokens {
   }
 
   /**
-   * Converts one of the operator's assets. Returns nothing for a token that the app does not know, or not by this name:
-   * a user who pays "100 USDT" would pay 100 of that one.
+   * Converts one of the operator's assets. Returns undefined for a token that the app does not know, or knows by
+   * another name: a user who pays "100 USDT" would otherwise pay 100 of that other token.
    */
   async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
     const { assetType, icon, contract, depositAddress } = asset;

@@ -10,7 +10,7 @@ import { ChoiceSheetComponent } from './choice-sheet';
 import type { SupportAsset } from './order-kind';
 import { WalletBalances, walletChoice } from './wallet-choices';
 
-/** Picks one of the user's wallets on some chains. */
+/** Lets the user pick one of their wallets on some chains. */
 @Component({
   selector: 'common-select-wallet-component',
   imports: [ChoiceSheetComponent],
@@ -26,7 +26,7 @@ import { WalletBalances, walletChoice } from './wallet-choices';
 })
 export class SelectWalletComponent {
   readonly wallet = input.required<SelectWalletItem>();
-  /** In the order of preference. */
+  /** The first chain is the preferred one. */
   readonly supportChainList = input.required<readonly string[]>();
   readonly hideBalance = input(false, { transform: booleanAttribute });
   readonly specialType = input<SwapType>();
@@ -45,14 +45,14 @@ export class SelectWalletComponent {
     const listed = await this.directory.getWalletList(chains);
     const wallets =
       this.specialType() === SwapType.TRANSMIT
-        ? transmitted(chains, listed, await this.directory.getWalletList(TRANSMIT_CHAINS))
+        ? transmissionWallets(chains, listed, await this.directory.getWalletList(TRANSMIT_CHAINS))
         : listed;
     show(wallets.map(this.choiceOf));
     if (!this.hideBalance()) show((await this.balances.of(wallets)).map(this.choiceOf));
   };
 }
 
-/** Picks one of the assets that an order may pay or give. */
+/** Lets the user pick one of the assets that an order can pay or give. */
 @Component({
   selector: 'common-select-asset-component',
   imports: [ChoiceSheetComponent],
@@ -70,15 +70,15 @@ export class SelectWalletComponent {
 export class SelectAssetComponent {
   readonly asset = input.required<SupportAsset>();
   readonly supportAssetList = input.required<readonly SupportAsset[]>();
-  /** Whose balances are shown; without one, none are. */
+  /** The address whose balances are shown, if any. */
   readonly selectAddress = input<string>();
-  /** For a redemption: what an asset's balance has to exceed, in whole coins. */
+  /** For a redemption: the amount that an asset's balance must exceed, in whole coins. */
   readonly redemptionAmount = input<string>();
   readonly returnValue$ = output<SupportAsset>();
 
   private readonly payments = inject(PaymentFlow);
 
-  /** @param holdings null where they cannot be read: who pays with the asset does not know what he has of it */
+  /** @param holdings null if the balance could not be read: the asset is then disabled */
   protected choiceOf(asset: SupportAsset, holdings?: Holdings | null): Choice<SupportAsset> {
     const { assetType, chain, logoUrl } = asset;
     const amount = holdings
@@ -93,7 +93,7 @@ export class SelectAssetComponent {
       detail: chain,
       amount: this.selectAddress() ? amount : undefined,
       isChosen: asset === this.asset(),
-      isDisabled: holdings === null || (holdings && !exceeds(holdings, this.redemptionAmount())),
+      isDisabled: holdings === null || (holdings && !isEnoughFor(holdings, this.redemptionAmount())),
     };
   }
 
@@ -104,7 +104,7 @@ export class SelectAssetComponent {
     if (!address) return;
     const holdings = await Promise.all(
       assets.map(({ chain, assetType, contractAddress }) =>
-        // One that cannot be read does not hide the others.
+        // Show the others even if one balance cannot be read.
         this.payments.getHoldings(chain, address, assetType, contractAddress).catch(() => null),
       ),
     );
@@ -112,7 +112,7 @@ export class SelectAssetComponent {
   };
 }
 
-export function exceeds(
+export function isEnoughFor(
   { balance, decimals }: Pick<Holdings, 'balance' | 'decimals'>,
   amount?: string,
 ): boolean {
@@ -123,8 +123,8 @@ export function exceeds(
 
 const TRANSMIT_CHAINS = [CHAIN_NAME.Ethereum, CHAIN_NAME.Virelle];
 
-/** A transmission leads from an Ethereum wallet to the Virelle wallet that bears its address as its name, or back. */
-export function transmitted(
+/** A transmission moves assets between an Ethereum wallet and the Virelle wallet whose name is the Ethereum address. */
+export function transmissionWallets(
   chains: readonly string[],
   wallets: readonly SelectWalletItem[],
   both: readonly SelectWalletItem[],

@@ -10,7 +10,7 @@ import type { OrderKind, OrderTerms } from './order-kind';
 import { OutsideTokens } from './outside-tokens';
 import { ZUSK_CHAINS, zuskOn } from './zusk';
 
-/** The way back: ZUSK becomes a dollar token of an outside chain, less the operator's fee. */
+/** Gives a dollar token on an outside chain for ZUSK, less the operator's fee. */
 @Injectable({ providedIn: 'root' })
 export class RedemptionOrder implements OrderKind {
   readonly fromType = FROM_TYPE.REDEMPTION;
@@ -27,7 +27,7 @@ export class RedemptionOrder implements OrderKind {
   private readonly redemptions = inject(RedemptionService);
   private readonly tokens = inject(OutsideTokens);
 
-  /** How the ratio grows, for the rules. */
+  /** How the exchange ratio grows, for the page with the rules. */
   readonly increaseInfo = signal<RedemptionConfig['increaseInfo'] | undefined>(undefined);
 
   async loadTerms(): Promise<OrderTerms> {
@@ -49,7 +49,7 @@ export class RedemptionOrder implements OrderKind {
     };
   }
 
-  /** Where the yield goes stands in the payment's remark. */
+  /** The payment's remark tells the operator who gets the payout. */
   async place({ chain, created }: SignedTransaction): Promise<void> {
     await this.redemptions.initiateRedemption(created.transaction, chain);
   }

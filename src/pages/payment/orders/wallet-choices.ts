@@ -5,12 +5,12 @@ import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
 import type { Choice } from './choice-list';
 
-/** What wallets have of their chains' main assets. */
+/** The balances of wallets, in their chains' main assets. */
 @Injectable({ providedIn: 'root' })
 export class WalletBalances {
   private readonly chains = inject(ChainService);
 
-  /** Wallets that the server does not know stay without a balance. */
+  /** Wallets that the server does not know get no balance. */
   async of(wallets: readonly SelectWalletItem[]): Promise<SelectWalletItem[]> {
     const queryParams = wallets.map(({ chain, address, symbol }) => ({
       chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
@@ -27,8 +27,8 @@ export class WalletBalances {
 }
 
 /**
- * A wallet among others of which one is chosen. An imported one is marked: whoever had the unlocked phone for a moment
- * can have added it, under any name.
+ * A wallet in a list to choose from. Imported wallets are marked: someone who had the unlocked phone for a moment could
+ * have added one, under any name.
  */
 export function walletChoice(wallet: SelectWalletItem, chosen: SelectWalletItem): Choice<SelectWalletItem> {
   const { chain, symbol, name, address, balance, decimals, isMain } = wallet;

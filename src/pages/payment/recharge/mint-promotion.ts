@@ -5,7 +5,7 @@ import { RechargeService, type MintRuleConfig } from '../client/order-services';
 import { Countdown } from '../frame/countdown';
 import { buildMintFactorList, getTime } from './mint-tiers';
 
-/** The operator may be late with a tier whose time has come: then it is asked so often. */
+/** If the operator is late with the next tier, it is asked again after this time. */
 const ASK_AGAIN_MS = 60_000;
 
 /** The tiers of the mint promotion for one page, with the countdown to the next one. */
@@ -15,13 +15,13 @@ export class MintPromotion {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'MintPromotion');
   private readonly config = signal<MintRuleConfig | undefined>(undefined);
   private readonly countdown = new Countdown();
-  /** When the end of a countdown made it ask the operator, by the clock that only goes forward. */
-  private asked = -Infinity;
+  /** When a countdown last made the page ask the operator, in `performance.now()` time. */
+  private askedAt = -Infinity;
 
-  /** Nothing could be loaded so far. */
+  /** Whether nothing could be loaded so far. */
   readonly isUnanswered = signal(false);
   readonly currentDepositId = signal(0);
-  /** Nothing until the operator has answered. */
+  /** Undefined until the operator has answered. */
   readonly factorList = computed(() => {
     const config = this.config();
     return config && buildMintFactorList(config);
@@ -51,13 +51,13 @@ export class MintPromotion {
   });
 
   private countDown(): void {
-    // Not all tiers are on the screen, the next one may be missing there.
+    // Search all tiers, because the screen may not show the next one.
     const next = this.factorList()?.find(({ depositId }) => depositId === this.currentDepositId() + 1);
     const askAgain = () => {
-      this.asked = performance.now();
+      this.askedAt = performance.now();
       void this.load();
     };
-    const wait = () => Math.max(0, this.asked + ASK_AGAIN_MS - performance.now());
+    const wait = () => Math.max(0, this.askedAt + ASK_AGAIN_MS - performance.now());
     this.countdown.start(next?.startTime, askAgain, wait);
   }
 }

@@ -3,7 +3,7 @@ import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { MintPromotion } from './mint-promotion';
 import { rewardOf, type MintFactorRow } from './mint-tiers';
 
-/** A tier of the promotion: what deposits bring in it, and how long the current one lasts. */
+/** A tier of the promotion: the rewards for a deposit, and how long the current tier lasts. */
 @Component({
   selector: 'ky-mint-tier',
   imports: [AssetPictureComponent],

@@ -15,7 +15,7 @@ const factors = (numerator?: string, denominator?: string) => ({
   mainRewardFactor: numerator && denominator ? { numerator, denominator } : undefined,
 });
 
-it('lists the tiers by their numbers, whatever the operator leaves out', () => {
+it('lists the tiers by their numbers, even if the operator leaves out some data', () => {
   const config: MintRuleConfig = {
     depositFactor: { '10': factors(), '2': factors('1', '3'), '1': factors('2', '3') },
     depositCumulativeRule: [{ depositId: 2, cumulativeDeposit: '2500000' }],

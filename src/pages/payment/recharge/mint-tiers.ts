@@ -6,19 +6,19 @@ import { fractionOf } from '../client/swap-service';
 /** A tier of the mint promotion, as the pages show it. */
 export interface MintFactorRow {
   readonly depositId: number;
-  /** What one deposited dollar brings, as decimal texts. */
+  /** The rewards for each deposited dollar, as decimal texts. */
   readonly rvln: string;
   readonly zusk: string;
-  /** How much ZUSK is minted when the tier begins, in words. */
+  /** How much ZUSK has been minted when the tier begins, in words. */
   readonly cumulativeDeposit: string;
-  /** Milliseconds since 1970; nothing where the operator has set no date. */
+  /** Milliseconds since 1970; undefined if the operator has set no date. */
   readonly startTime?: number;
-  /** The promotion ends with it. */
+  /** Whether the promotion ends with this tier. */
   readonly isLast: boolean;
   readonly text: string;
 }
 
-/** Every tier by its number. */
+/** All tiers, sorted by their numbers. */
 export function buildMintFactorList(config: MintRuleConfig): MintFactorRow[] {
   const numbers = Object.keys(config.depositFactor).map(Number);
   return numbers
@@ -54,13 +54,13 @@ export function formatAmountInWords(amount: number): string {
   return $localize`:@@recharge.billion:${amount / 1e9}:count: billion`;
 }
 
-/** Milliseconds, or any date's text; an absent date may come as 0. */
+/** Reads milliseconds or a date's text. Returns undefined for 0, which may stand for a missing date. */
 export function readDate(date?: string | number): number | undefined {
   const time = isNaN(Number(date)) ? Date.parse(String(date)) : Number(date);
   return time > 0 ? time : undefined;
 }
 
-/** What a deposit brings: at most two decimals, never rounded up. */
+/** The reward for a deposit, with at most two decimals, never rounded up. */
 export function rewardOf(deposit: number, factor: string): string {
   const cents = multiplyByFraction(100n * BigInt(deposit), parseDecimal(factor), 'floor');
   return trimZeros(toFixedText({ numerator: cents, denominator: 100n }, 2));

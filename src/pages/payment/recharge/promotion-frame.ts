@@ -4,7 +4,7 @@ import { TextLinergradientDirective } from '#ui-kit/directives/text-linergradien
 import { CommonPageComponent } from '#ui-kit/page/page-frame';
 import { ScrollFadeDirective } from './scroll-fade';
 
-/** Around the pages of a promotion: their headline scrolls away, and the header takes it over. */
+/** The frame of a promotion's pages. When the headline scrolls away, it appears in the header. */
 @Component({
   selector: 'w-promotion-frame',
   imports: [CommonPageComponent, ScrollFadeDirective, TextLinergradientDirective],
@@ -24,7 +24,7 @@ import { ScrollFadeDirective } from './scroll-fade';
         (wScrollFade)="headerOpacity = $event"
       >
         <h1 class="text-2xl font-bold break-keep">{{ headline() }}</h1>
-        <!-- As wide as the phone already: it does not grow with the phone's text. -->
+        <!-- The number is already as wide as the phone, so it must not grow with the phone's text size. -->
         <p
           class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold wrap-anywhere tabular-nums [-webkit-text-size-adjust:100%]"
           [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"

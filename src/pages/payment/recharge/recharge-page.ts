@@ -25,7 +25,7 @@ declare module '#shell/framework/navigation' {
 const DECIMALS = 8;
 const NO_POOLS: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
 
-/** The mint promotion: what a deposit brings now and later, and how to take part. */
+/** The mint promotion: the rewards of this tier and of later ones, and how to take part. */
 @Component({
   selector: 'ky-recharge-page',
   imports: [
@@ -49,7 +49,7 @@ export class RechargePage extends PageBase {
 
   @PageBase.State() protected contractPoolInfo = NO_POOLS;
 
-  /** The first two and the last two, where there are more. */
+  /** The first two and the last two tiers, if there are more than four. */
   protected readonly factorList = computed(() => {
     const all = this.promotion.factorList() ?? [];
     return all.length > 4 ? [...all.slice(0, 2), ...all.slice(-2)] : all;
@@ -88,7 +88,7 @@ export class RechargePage extends PageBase {
     { icon: 'manage-wallets', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },
   ];
 
-  /** The tiers may have changed while the user was elsewhere. */
+  /** Also runs when the user returns, because the tiers may have changed. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected readonly load = async (): Promise<void> => {

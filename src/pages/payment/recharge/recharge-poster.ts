@@ -23,7 +23,7 @@ export class RechargePosterShareFooterComponent {
   protected readonly webSite = inject(Environment).WEB_SITE_URL;
 }
 
-/** Tells friends of the mint promotion. */
+/** A picture that tells friends about the mint promotion. */
 @Component({
   selector: 'ky-recharge-poster-share',
   imports: [
@@ -119,7 +119,7 @@ export class RechargePosterShareFooterComponent {
 })
 export class RechargePosterShareComponent {
   protected readonly webSite = inject(Environment).WEB_SITE_URL;
-  /** What inviters get of an order's worth, in per cent, by levels. */
+  /** The inviters' shares in an order's value, in percent, by level. */
   protected readonly defaultConfig = [20, 10];
 
   protected readonly pink = { stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' };

@@ -1,6 +1,6 @@
 import { Directive, ElementRef, inject, output, type OnDestroy } from '@angular/core';
 
-/** Tells how much of an element has scrolled away: from 0, while its top is seen, to 1. The page's title fades in with it. */
+/** Emits how much of an element has scrolled away at the top, from 0 to 1. The page's title fades in with it. */
 @Directive({ selector: '[wScrollFade]' })
 export class ScrollFadeDirective implements OnDestroy {
   readonly wScrollFade = output<number>();
@@ -8,7 +8,7 @@ export class ScrollFadeDirective implements OnDestroy {
   private readonly observer = new IntersectionObserver(
     (entries) => {
       const { isIntersecting, boundingClientRect } = entries.at(-1)!;
-      // Not what is out of sight: large text reaches below the screen.
+      // Don't use the visible part: large text also reaches below the screen.
       const gone = Math.max(0, -boundingClientRect.top) / boundingClientRect.height;
       this.wScrollFade.emit(isIntersecting ? Math.ceil(10 * gone) / 10 : 1);
     },

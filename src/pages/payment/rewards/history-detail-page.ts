@@ -18,7 +18,7 @@ declare module '#shell/framework/navigation' {
 
 const PAGE_SIZE = 10;
 
-/** What friends, or their friends, have brought. */
+/** The rewards from the user's friends, or from their friends. */
 @Component({
   selector: 'ky-level-rewards',
   imports: [
@@ -109,7 +109,7 @@ export class LevelRewardsComponent extends ComponentBase {
   }
 }
 
-/** An invite code's rewards, by how far away those are who were invited. */
+/** An invite code's rewards by level: those from friends, and those from their friends. */
 @Component({
   selector: 'ky-history-detail-page',
   imports: [LevelRewardsComponent, PagedListComponent, PaymentFrameComponent],

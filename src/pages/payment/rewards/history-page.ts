@@ -35,12 +35,12 @@ export class HistoryPage extends PageBase {
   protected watchWithdrawals(): void {
     watchPending(
       this,
-      () => !!this.shown?.isMoving,
+      () => !!this.shown?.hasUnfinished,
       () => this.refresh(),
     );
   }
 
-  /** Its panels do not hear of it. */
+  /** The panels do not notice that the user has returned, so the page refreshes them. */
   @PageBase.OnResume()
   protected async refresh(): Promise<void> {
     await this.shown?.updatePageInfo();

@@ -23,7 +23,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What one of the user's invite codes has earned, and whose invitation he has accepted. */
+/** The rewards of one of the user's invite codes, and the user's own inviter. */
 @Component({
   selector: 'ky-invite-reward-page',
   imports: [
@@ -47,7 +47,7 @@ export class InviteRewardPage extends PageBase {
   private readonly walltetAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
 
   @PageBase.State() protected inviteCode = inject(InviteCodes).chosen;
-  /** Nothing until it has come. */
+  /** Undefined until it has loaded. */
   @PageBase.State() protected myInviteCodeDetails?: InviteRewardInfo;
   @PageBase.State() protected isUnanswered = false;
   @PageBase.State() protected isInviterOpen = false;
@@ -60,7 +60,7 @@ export class InviteRewardPage extends PageBase {
       do {
         ({ inviteCode } = this);
         details = await this.paymentServer.getInviteRewardInfo(inviteCode);
-      } while (inviteCode !== this.inviteCode); // another one was picked meanwhile
+      } while (inviteCode !== this.inviteCode); // the user has picked another code meanwhile
       this.myInviteCodeDetails = details;
       this.isUnanswered = false;
     } catch (error) {

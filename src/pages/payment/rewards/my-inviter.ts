@@ -5,7 +5,7 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { PaymentService } from '../client/payment-service';
 
-/** The addresses behind an invite code. */
+/** The addresses that belong to an invite code. */
 @Component({
   selector: 'ky-my-inviter',
   imports: [PAGE_KIT, PagedListComponent],

@@ -3,7 +3,7 @@ import { Component, input } from '@angular/core';
 import { AddressHiddenPipe, FormatNumberPipe } from '#ui-kit/pipes/pipes';
 import { RewardAmountPipe } from '../invite/reward-amount';
 
-/** One order of somebody who was invited, and what it has brought. */
+/** An order by an invited user, with the reward for it. */
 @Component({
   selector: 'w-reward-record',
   imports: [AddressHiddenPipe, DatePipe, FormatNumberPipe, RewardAmountPipe],

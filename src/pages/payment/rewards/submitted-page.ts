@@ -12,7 +12,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The operator has taken a withdrawal. */
+/** Confirms that the operator has accepted a withdrawal. */
 @Component({
   selector: 'ky-submitted-page',
   imports: [ActionButtonComponent, IconComponent, PAGE_KIT],
@@ -56,7 +56,7 @@ export class SubmittedPage extends PageBase {
   };
   private readonly codes = inject(InviteCodes);
 
-  /** Whoever withdrew from the records comes back to them. */
+  /** Users who opened the withdrawal from the records return to them. */
   protected goToHistory(): void {
     this.codes.chosen = this.orderInfo.inviteCode;
     if (this.orderInfo.fromType === FROM_TYPE.WITHDRAW) this.nav.back();

@@ -25,7 +25,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What was withdrawn of an invite code's rewards, and what can be. */
+/** The withdrawals of an invite code's rewards, and the amount that can still be withdrawn. */
 @Component({
   selector: 'ky-withdraw-history-page',
   imports: [
@@ -60,15 +60,15 @@ export class WithdrawHistoryPage extends PageBase {
     withoutRepeats(({ orderId }) => orderId),
   );
 
-  /** Orders move on by themselves. */
+  /** Called regularly, because the state of orders changes by itself. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   async updatePageInfo(): Promise<void> {
-    // The list itself tells of its failure.
+    // The list shows its own failure.
     await Promise.all([this.getWithdrawInfo(), this.list.renew().catch(() => {})]);
   }
 
-  get isMoving(): boolean {
+  get hasUnfinished(): boolean {
     return this.list.entries().some(({ state }) => state === WithdrawRecordState.REVIEW);
   }
 
@@ -76,7 +76,7 @@ export class WithdrawHistoryPage extends PageBase {
     await Promise.all([this.getWithdrawInfo(), this.list.refresh()]);
   };
 
-  /** Whoever comes from the end note may have chosen none. */
+  /** A user who comes from the note on the programme's end may not have chosen an invite code yet. */
   private readonly chooseCode = singleFlight(async () => {
     const inviteCode = this.inviteCode || (await this.codes.ofActiveWallet());
     this.inviteCode ||= this.codes.chosen = inviteCode;

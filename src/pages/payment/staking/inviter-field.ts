@@ -11,7 +11,7 @@ import { InviteCodeBindingService } from '../invite/invite-code-binding';
 import { inviteFailureText } from '../invite/invite-failures';
 import { isSameWallet } from '../orders/order-sides';
 
-/** Shows the inviter of a wallet's owner, or a field to enter one, which is possible only once. */
+/** Shows who has invited a wallet's owner, or a field for the inviter's code, which can be entered only once. */
 @Component({
   selector: 'w-inviter-field',
   imports: [ActionButtonComponent, FormFieldComponent, ReactiveFormsModule],
@@ -89,13 +89,13 @@ export class InviterFieldComponent {
       this.superiorInviteCode.set(superior?.inviteCode ?? '');
       this.ownCode.set(own);
     } catch (error) {
-      this.console.warn(error); // the order does not depend on it
+      this.console.warn(error); // orders work without it
     }
   }
 
   /**
-   * Saves a typed code when the user goes on without tapping its button. Returns false if the code is refused, which
-   * the field then explains.
+   * Saves a typed code if the user continues without tapping its button. Returns false if the code is refused; the
+   * field then shows why.
    */
   readonly saveTyped = async (): Promise<boolean> => {
     const isShown = this.ownCode() !== '' && !this.superiorInviteCode();
@@ -104,8 +104,8 @@ export class InviterFieldComponent {
 
   protected readonly bind = singleFlight(async (): Promise<boolean> => {
     const code = this.bindInviteCode.value.trim();
-    // The code is bound for good, so it must go to the wallet for which it was typed, even if another one is picked
-    // meanwhile.
+    // The code cannot be changed later. So it must go to the wallet for which it was typed, even if the user picks
+    // another wallet meanwhile.
     const own = this.ownCode();
     try {
       await this.paymentServer.getInviteCheck(code);

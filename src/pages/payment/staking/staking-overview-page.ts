@@ -24,13 +24,13 @@ interface Pool {
 }
 
 interface Overview {
-  /** ZUSK for one dollar token. */
+  /** How much ZUSK a dollar token gives. */
   readonly scale: number;
   readonly staked: readonly Pool[];
   readonly minted: readonly Pool[];
 }
 
-/** What the operator has taken for ZUSK on the outside chains, and what can still be minted. */
+/** The tokens that the operator has received for ZUSK on the outside chains, and the ZUSK that can still be minted. */
 @Component({
   selector: 'ky-staking-overview-page',
   imports: [AssetPictureComponent, ContentStateComponent, PaymentFrameComponent, PullAreaComponent],

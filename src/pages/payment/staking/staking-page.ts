@@ -20,9 +20,9 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** "false" once the user has read what minting is. */
+/** "false" once the user has read what minting means. */
 const TIP_SETTING = 'isFirstToMint';
-/** When the promotion began that the user was invited to last. */
+/** The start of the last promotion to which the user was invited. */
 const PROMOTION_SETTING = 'shownRechargePromotion';
 
 /** The Mint tab: the forms for minting ZUSK and for redeeming it. */
@@ -57,7 +57,7 @@ export class StakingPage extends PageBase {
   ];
   @PageBase.State() protected tabIndex = 0;
   @PageBase.State() protected isFirst = localStorage.getItem(TIP_SETTING) !== 'false';
-  /** The page is built before its tab is opened. */
+  /** False until the tab is opened: the page is created before that. */
   @PageBase.State() protected isShown = inject(TabShell, { optional: true }) === null;
   @PageBase.State() protected scale?: number;
 
@@ -66,26 +66,26 @@ export class StakingPage extends PageBase {
   private readonly recharges = inject(RechargeService);
   private readonly dialogs = inject(NamedDialogs);
 
-  /** Also a list, or a text that is no number, may stand in the query. */
+  /** The parameter may be any text, or even a list. */
   @PageBase.OnInit()
   protected selectTab(): void {
     const { tabIndex } = this.nav.getQueryParams(this.activatedRoute.snapshot);
     if (tabIndex === '1') this.tabIndex = 1;
   }
 
-  /** Each time the tab is opened; by the Wallet tab's "Mint", too. */
+  /** Runs when the tab is opened, also by the button "Mint" in the Wallet tab. */
   updatePageInfo(reason?: string): void {
-    // At once: the shown panel is brought up to date below.
+    // Select the panel now, because the shown panel is refreshed below.
     if (reason === 'mint') this.host().index.set(0);
     this.isShown = true;
-    // Who is not known to the operator learns it now, not when the app starts.
+    // Ask users whom the operator does not know to verify their identity now, not when the app starts.
     this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     void (this.host().current as OrderPage | undefined)?.updatePageInfo();
     if (this.isFirst) void this.readScale();
     else void this.invite();
   }
 
-  /** To each promotion once. */
+  /** Invites the user once to each promotion. */
   private async invite(): Promise<void> {
     try {
       const tiers = buildMintFactorList(await this.recharges.getMintRuleConfig());

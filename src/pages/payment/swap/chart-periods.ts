@@ -2,7 +2,7 @@ import type { PricePoint } from './price-chart';
 
 export interface ChartPeriod {
   readonly label: string;
-  /** Back from the last point, by the phone's calendar; all points without one. */
+  /** How far back from the last point, by the phone's calendar. Without days and months, all points are shown. */
   readonly days?: number;
   readonly months?: number;
 }
@@ -16,7 +16,7 @@ export const CHART_PERIODS: readonly ChartPeriod[] = [
   { label: $localize`:@@swap.allTime:All` },
 ];
 
-/** The newest point may be old: its last days are shown all the same. */
+/** The points of a period that ends with the last point, even if that one is old. */
 export function pointsOf(
   { days = 0, months = 0 }: ChartPeriod,
   points: readonly PricePoint[],
@@ -29,8 +29,8 @@ export function pointsOf(
 }
 
 /**
- * From the point before the last to the last one, in percent with two decimals, as it is shown: what is less than that is
- * no change. Nothing without a price to compare with.
+ * The change from the second last point to the last one in percent, rounded to two decimals as on the screen. Undefined
+ * if there is no price to compare with.
  */
 export function lastChange(points: readonly PricePoint[]): number | undefined {
   const last = points.at(-1)?.price;

@@ -9,7 +9,7 @@ const hourOf = new Intl.DateTimeFormat('en-GB', {
 });
 
 it('finds the next stage at every hour of the day, for every pair of stages, as a calendar does', () => {
-  const midnight = Date.UTC(2027, 1, 28, 16); // there, before the first of March
+  const midnight = Date.UTC(2027, 1, 28, 16); // in UTC+8, at the beginning of March 1
   const hours = Array.from({ length: 24 }, (_, hour) => hour);
   const wrong: string[] = [];
   for (const now of hours) {
@@ -17,7 +17,7 @@ it('finds the next stage at every hour of the day, for every pair of stages, as 
       for (const second of hours) {
         const serverTime = midnight + now * 3_600_000;
         const start = nextStage(serverTime, [stage(first), stage(second)])!;
-        // Walks on hour by hour until a clock on the wall there shows a stage.
+        // Count the hours until a clock in UTC+8 shows the start of a stage.
         let walked = serverTime;
         do walked += 3_600_000;
         while (![first, second].includes(Number(hourOf.format(walked).slice(0, 2))));
@@ -28,7 +28,7 @@ it('finds the next stage at every hour of the day, for every pair of stages, as 
   expect(wrong).toEqual([]);
 });
 
-it('knows minutes, and days without stages', () => {
+it('supports minutes, and returns undefined without stages', () => {
   const nineOClock = Date.UTC(2027, 0, 1, 1);
   expect(nextStage(nineOClock, [stage(9), stage(9, 5)])).toBe(nineOClock + 300_000);
   expect(nextStage(nineOClock, [stage(9)])).toBe(nineOClock + 86_400_000);

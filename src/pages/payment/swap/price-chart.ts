@@ -5,17 +5,17 @@ import { dayFormat } from '#ui-kit/pipes/display-texts';
 export interface PricePoint {
   /** Milliseconds since 1970. */
   readonly time: number;
-  /** In dollars. Only ever drawn, never paid. */
+  /** The price in dollars. Only for drawing, never for payments. */
   readonly price: number;
 }
 
-/** The drawing's own units; it is stretched to its place. */
+/** The size of the drawing in its own units. It is stretched to fit its element. */
 const WIDTH = 1000;
 const HEIGHT = 400;
-/** Below the highest price's line, and above the lowest point. */
+/** The space above the highest point, and below the lowest. */
 const MARGIN = { top: 60, bottom: 40 };
 
-/** A price over time. Under a finger it tells the price of that day. */
+/** Draws a price over time. A touch shows the price of the day under the finger. */
 @Component({
   selector: 'w-price-chart',
   template: `
@@ -70,7 +70,7 @@ const MARGIN = { top: 60, bottom: 40 };
     '(pointermove)': 'finger() !== undefined && follow($event)',
     '(pointerup)': 'finger.set(undefined)',
     '(pointercancel)': 'finger.set(undefined)',
-    // A pull on the page around would begin with the same touch.
+    // Otherwise, the same touch could also pull the page down.
     '(touchstart)': '$event.stopPropagation()',
   },
 })
@@ -78,7 +78,7 @@ export class PriceChartComponent {
   readonly points = input.required<readonly PricePoint[]>();
 
   private readonly locale = inject(LOCALE_ID);
-  /** Where the finger is, from 0 to 1. */
+  /** The finger's horizontal position, from 0 to 1. */
   protected readonly finger = signal<number | undefined>(undefined);
 
   private readonly places = computed(() => {
@@ -128,7 +128,10 @@ export class PriceChartComponent {
 
 const priceText = (price: number): string => (Number.isInteger(price) ? price.toFixed(2) : price.toFixed(6));
 
-/** Through all points, with a curve that never swings beyond two neighbours: it would show prices that there were not. */
+/**
+ * Connects all points by a curve that stays between neighbouring points. Otherwise, it would show prices that never
+ * existed.
+ */
 function smoothLine(places: readonly { readonly x: number; readonly y: number }[]): string {
   const [first, ...rest] = places;
   let before = first!;

@@ -8,7 +8,7 @@ import { StageCountdown } from './stage-countdown';
 
 afterEach(() => void vi.useRealTimers());
 
-it('knows that a stage has begun while the phone slept, when no timer runs', () => {
+it('notices that a stage has begun while the phone slept, although no timer ran', () => {
   vi.useFakeTimers();
   const countdown = rootInjector(StageCountdown, {
     provide: DestroyRef,

@@ -4,19 +4,19 @@ import type { SwapMarket } from '../client/swap-service';
 import { Countdown } from '../frame/countdown';
 import { nextStage } from './next-stage';
 
-/** A price list or a balance may still change with the stage; the operator is asked again, but not by everybody at once. */
+/** How long after a stage's start the operator is asked again: prices and balances may still change with the stage. */
 const SETTLED_MS = 3_000;
 
 /**
- * Counts down to the next stage of the limited-time swap, for one page. The operator's clock says when it starts; the
- * phone's only measures what has passed since.
+ * Counts down to the next stage of the limited-time swap, as long as the page exists. The operator's clock determines
+ * the start; the phone's clock only measures the time since the response.
  */
 @Injectable()
 export class StageCountdown {
   private readonly status = signal(SwapStatus.SWAPPING_IN_PROGRESS);
   private readonly countdown = new Countdown();
 
-  /** Why nobody can swap at present; nothing while a stage is open. */
+  /** Why nobody can swap now; undefined while a stage is open. */
   readonly closed = computed(() => {
     if (this.status() === SwapStatus.FULLY_CLAIMED) return $localize`:@@swap.snappedUp:Snapped up`;
     if (this.status() !== SwapStatus.NOT_BEGIN) return undefined;
@@ -27,7 +27,7 @@ export class StageCountdown {
       : undefined;
   });
 
-  /** @param onBegin asks the operator anew, once the stage has begun */
+  /** @param onBegin asks the operator again once the stage has begun */
   follow({ swapStatus, serverTime, swapTimeInfos }: SwapMarket, onBegin: () => void): void {
     this.status.set(swapStatus);
     const now = new Date(serverTime).getTime();

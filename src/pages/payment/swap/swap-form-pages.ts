@@ -80,11 +80,11 @@ const RULES_SETTING = 'rvln_swap_rate';
 export class InitiateSwapPage extends OrderPage {
   protected readonly kind = inject(LimitedSwapOrder);
   protected readonly holdingRule = holdingRule;
-  /** They open by themselves, once. */
+  /** The rules open by themselves the first time. */
   @OrderPage.State() protected isRulesOpen = localStorage.getItem(RULES_SETTING) !== 'true';
 
   private readonly list = new Intl.ListFormat(inject(LOCALE_ID), { style: 'narrow' });
-  /** "9:05, 21:30", and nothing until the operator has answered. */
+  /** For example "9:05, 21:30"; empty until the operator has answered. */
   protected readonly startTimes = computed(() =>
     this.list.format(
       this.kind
@@ -99,7 +99,7 @@ export class InitiateSwapPage extends OrderPage {
   }
 }
 
-/** Assets of the internal chains for one another. */
+/** Swaps assets of the internal chains. */
 @Component({
   selector: 'ky-internal-swap-page',
   imports: [HeaderButtonComponent, OrderFormComponent, PAGE_KIT, PaymentFrameComponent],

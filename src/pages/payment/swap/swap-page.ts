@@ -29,7 +29,7 @@ declare module '#shell/framework/navigation' {
 
 const YEAR_MS = 365 * 86_400_000;
 
-/** The Swap tab: what RVLN costs and has cost, and the ways to swap. */
+/** The Swap tab: the price of RVLN now and in the past, and links to the swaps. */
 @Component({
   selector: 'ky-swap-page',
   imports: [
@@ -54,7 +54,7 @@ export class SwapPage extends PageBase {
 
   protected readonly CHART_PERIODS = CHART_PERIODS;
   protected readonly market = signal<SwapMarket | undefined>(undefined);
-  /** A year of days; nothing until they have come. */
+  /** The daily prices of a year; undefined until they have loaded. */
   protected readonly history = signal<readonly PricePoint[] | undefined>(undefined);
   protected readonly period = signal<ChartPeriod>(CHART_PERIODS[0]!);
   protected readonly shownPoints = computed(() => pointsOf(this.period(), this.history() ?? []));
@@ -84,7 +84,7 @@ export class SwapPage extends PageBase {
     return $localize`:@@swap.opens:There are ${stages.length}:count: swap every day,swap opens daily at ${`${times.join(',')}(UTC+8)`}:times:`;
   });
 
-  /** Nothing where the pool is missing or cannot be read: a failure here would cost all tabs. */
+  /** Returns undefined if the pool is missing or unreadable: an exception here would break all tabs. */
   private worthOf(amount: string, options: ToZUSKOptions): string | undefined {
     const poolInfo = this.pool();
     try {
@@ -94,13 +94,13 @@ export class SwapPage extends PageBase {
     }
   }
 
-  /** A tab's page is built before the tab is opened, and asks for nothing until then. */
+  /** A tab's page is created before its tab is opened, and must not send requests until then. */
   @PageBase.OnInit()
   protected load(): void {
     if (!this.isTab) void this.updatePageInfo();
   }
 
-  /** By the finger, when the tab is opened, and when a stage begins. */
+  /** Runs when the user pulls the page down, when its tab is opened, and when a stage begins. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     await Promise.all([this.readPrices(), this.readMarket()]);
   });
@@ -111,7 +111,7 @@ export class SwapPage extends PageBase {
     const end = Date.now();
     const query = { start: end - YEAR_MS, end, page: 1, pageSize: 999 };
     const points = id ? await this.paymentServer.getChartsDataRemote({ id, ...query }) : [];
-    if (points.length === 0 && this.history()) return; // the server did not answer: what was there stays
+    if (points.length === 0 && this.history()) return; // keep the old prices if the server did not answer
     this.history.set(
       points.map(({ time, price }) => ({ time: new Date(time).getTime(), price: Number(price) })),
     );

@@ -20,7 +20,10 @@ export interface TabPanel {
   readonly inputs?: Record<string, unknown>;
 }
 
-/** Tabs over panels that are swiped. Each panel is built when it is first shown, or in an idle moment, and kept. */
+/**
+ * Tabs with panels that the user can swipe. Each panel is created when it is first shown, or when the phone is idle,
+ * and kept.
+ */
 @Component({
   selector: 'w-tab-host',
   imports: [NgComponentOutlet, PAGE_KIT, TabBarComponent],
@@ -54,7 +57,7 @@ export class TabHostComponent extends ComponentBase {
     source: this.index,
     computation: (index, earlier) => [...(earlier?.value ?? []), index],
   });
-  /** The panels out of sight may be built, too. */
+  /** Whether the panels out of sight may be created, too. */
   private readonly isIdle = signal(false);
   private readonly outlets = viewChildren(NgComponentOutlet);
 
@@ -62,7 +65,7 @@ export class TabHostComponent extends ComponentBase {
     return this.isIdle() || this.seen().includes(index);
   }
 
-  /** The shown panel's page; nothing until it is built. */
+  /** The component in the shown panel; undefined until it is created. */
   get current(): unknown {
     if (this.outlets().length === 0) return undefined;
     const builtBefore = this.panels().filter((_, index) => index < this.index() && this.isBuilt(index));

@@ -8,7 +8,7 @@ export enum TAB_TYPE {
   CIRCULAR = 'CIRCULAR',
 }
 
-/** A row of equally wide tabs, which the page puts inside, with a mark that slides to the selected one. */
+/** A row of equally wide tabs (the content), with a mark that slides to the selected one. */
 @Component({
   selector: 'ky-tab-nav',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -31,14 +31,14 @@ export class TabNavComponent extends ComponentBase {
   readonly currentIndex = input(0);
   readonly tabNavAmount = input(0);
   readonly type = input(TAB_TYPE.NORMAL);
-  /** Of the pill's track. */
+  /** A CSS class for the bar behind the pill. */
   readonly tabBackgroundClass = input('');
 
   protected readonly TAB_TYPE = TAB_TYPE;
   protected readonly look = computed(() =>
     this.type() === TAB_TYPE.CIRCULAR ? `CIRCULAR ${this.tabBackgroundClass()}` : this.type(),
   );
-  /** The middle of the selected tab. */
+  /** The horizontal position of the selected tab's middle. */
   protected readonly currIndicatorPosition = computed(
     () => `${((100 * (2 * this.currentIndex() + 1)) / (2 * this.tabNavAmount())).toFixed(4)}%`,
   );

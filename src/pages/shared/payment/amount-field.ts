@@ -8,7 +8,7 @@ import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { RewriteDirective } from '#ui-kit/forms/rewrite';
 import type { AmountControl } from './amount-rules';
 
-/** Where an amount is typed, with a button for the most that can be paid. Its control is made by `amountField`. */
+/** A field for an amount, with an "All" button. Its control is created by `amountField`. */
 @Component({
   selector: 'w-amount-field',
   imports: [
@@ -53,12 +53,12 @@ import type { AmountControl } from './amount-rules';
 })
 export class AmountFieldComponent {
   readonly control = input.required<AmountControl>();
-  /** Stands behind the amount. */
+  /** Shown after the amount. */
   readonly unit = input('');
-  /** Whether anybody knows yet how much can be paid. */
+  /** Whether the amount of "All" is known yet. */
   readonly isKnown = input(true);
   readonly all = output();
-  /** Empties the field. */
+  /** Empties the field. Without this function, the field has no "Clear" button. */
   readonly clearAmount = input<() => void>();
 
   protected readonly hasAmount = toSignal(

@@ -20,12 +20,12 @@ const [tron, newReceiver] = [feeOf('tron', 10n), feeOf('tron', 10n, true)];
 
 test.each([
   ['nothing', 0n, main, 'Enter a valid number'],
-  ['all of a rest below the fee', 0n, { ...main, balance: 3n }, 'Less than the fee'],
-  ['all but the fee', 90n, main, undefined],
-  ['a part of the fee, too', 91n, main, 'insufficient funds'],
-  ['more than there is', 101n, main, 'Transfer quantity cannot be greater than balance'],
-  ['what is needed for a new account', 91n, { ...main, fee: newReceiver }, /TRX balance does not meet/],
-  ['a whole token', 500n, token, undefined],
+  ['the whole balance, which is below the fee', 0n, { ...main, balance: 3n }, 'Less than the fee'],
+  ['all that the fee leaves', 90n, main, undefined],
+  ['more than the fee leaves', 91n, main, 'insufficient funds'],
+  ['more than the balance', 101n, main, 'Transfer quantity cannot be greater than balance'],
+  ['more than an activation leaves', 91n, { ...main, fee: newReceiver }, /TRX balance does not meet/],
+  ['the whole balance of a token', 500n, token, undefined],
   [
     'a token without the coins for its fee',
     1n,
@@ -33,7 +33,7 @@ test.each([
     'ETH is not enough to cover fees',
   ],
   [
-    'a Tron token, whose energy may come from elsewhere',
+    'a Tron token, whose energy may be paid in other ways',
     1n,
     { ...token, mainBalance: 3n, fee: tron },
     undefined,
@@ -49,11 +49,11 @@ test.each([
   else expect(fundsError(amount, funds)).toMatch(problem);
 });
 
-test('all there is leaves the fee, and is never less than nothing', () => {
+test('"All" leaves enough for the fee, and is never negative', () => {
   expect([main, token, { ...main, balance: 3n }].map(spendable)).toEqual([90n, 500n, 0n]);
 });
 
-test('a comma, which is all that some keyboards have, is a point', () => {
+test('a typed comma becomes a point, because some keyboards have no point', () => {
   const page = { takeUntilDestroy: (source: unknown) => source } as DirectiveBase;
   const field = amountField(
     page,

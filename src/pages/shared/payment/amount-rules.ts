@@ -7,8 +7,9 @@ import type { PaymentFee } from './payment-fees';
 
 /** The balances of an address for a payment, in smallest units. */
 export interface Funds {
-  /** Of the asset that is paid, and of the chain's main asset, which pays the fee. */
+  /** The balance of the asset that is paid. */
   readonly balance: bigint;
+  /** The balance of the chain's main asset, which pays the fee. */
   readonly mainBalance: bigint;
   readonly isToken: boolean;
   /** The main asset's symbol. */
@@ -16,13 +17,13 @@ export interface Funds {
   readonly fee: PaymentFee;
 }
 
-/** The most that can be paid: the fee of the main asset comes off its balance first. */
+/** The highest amount that can be paid. If the main asset is paid, its balance must also cover the fee. */
 export function spendable({ balance, isToken, fee }: Funds): bigint {
   const left = isToken ? balance : balance - fee.units();
   return left > 0n ? left : 0n;
 }
 
-/** Why the amount cannot be paid, in words for the user; nothing when it can. */
+/** Why the amount cannot be paid, as a text for the user. Returns undefined if it can. */
 export function fundsError(amount: bigint, funds: Funds): string | undefined {
   const { balance, mainBalance, isToken, fee } = funds;
   if (amount <= 0n) {
@@ -44,19 +45,19 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
     : $localize`:@@payment.insufficient:insufficient funds`;
 }
 
-/** One text in English; in Chinese, internal chains have a word of their own for it. */
+/** The texts differ only in Chinese, where internal chains have another word for the fee. */
 const feeUncovered = ({ symbol, fee }: Funds): string =>
   fee.family === 'internal'
     ? $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`
     : $localize`:@@payment.gasUncovered:${symbol}:symbol: is not enough to cover fees`;
 
-/** The control of a field for an amount in whole coins, which rewrites what is typed there. */
+/** The control of a field for an amount in whole coins. `rewrite` corrects the text while the user types. */
 export type AmountControl = FormControl<string> & { readonly rewrite: Rewrite };
 
 export function amountField(
   page: DirectiveBase,
   decimals: () => number,
-  /** The page's own check; its text stands beside the field. */
+  /** The page's own check. Its text is shown beside the field. */
   errorOf: (units: bigint) => string | undefined,
 ): AmountControl {
   const clean = (text: string) => cleanAmount(text, decimals());

@@ -3,20 +3,23 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { captcha } from '#shell/framework/build-settings';
 
-/** What proves to the operator that a person orders. */
+/** The proof for the operator that a human has placed the order. */
 export interface CaptchaAnswer {
   readonly ticket: string;
   readonly randstr: string;
 }
 
-/** As the vendor's widget reports: `ret` is 0 for whoever has solved it. */
+/** The message of the vendor's widget. `ret` is 0 if the user has solved the captcha. */
 interface WidgetReport extends Partial<CaptchaAnswer> {
   readonly ret?: number;
-  /** It could not be loaded or shown. */
+  /** Whether the widget could not be loaded or shown. */
   readonly failed?: boolean;
 }
 
-/** Shows the vendor's captcha, whose code is loaded now and in a frame without an origin. Answers nothing when it was not solved. */
+/**
+ * Shows the vendor's captcha. Its code loads only now, in a frame that cannot reach the app. Emits undefined if the
+ * captcha was not solved.
+ */
 @Component({
   selector: 'w-captcha',
   template: `

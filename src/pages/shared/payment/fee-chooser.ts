@@ -9,10 +9,10 @@ import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { rewriteAmount } from './amount-typing';
 import { highFeeQuestion, type InternalFee, type PaymentFee } from './payment-fees';
 
-/** So many times the suggested fee is asked about once more. */
+/** A fee this many times the suggested one has to be confirmed. */
 const FAR_ABOVE = 10n;
 
-/** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
+/** Shows a payment's fee. On chains that allow it, the user can choose another one. */
 @Component({
   selector: 'w-fee-chooser',
   imports: [AmountFixedPipe, IconComponent, PAGE_KIT, ReactiveFormsModule, RewriteDirective],
@@ -34,7 +34,7 @@ export class FeeChooserComponent extends ComponentBase {
 
   protected readonly rewriteFee: Rewrite = (...typed) => rewriteAmount(...typed, this.decimals());
 
-  /** A fee that did not come is asked for again. */
+  /** Opens the dialog for another fee, or requests the fee again if it could not be loaded. */
   protected startChangeLarkspireChainFee(fee: InternalFee): void {
     if (!fee.larkspireDefaultFee()) {
       fee.initialize().catch((error: unknown) => this.console.warn(error));

@@ -10,16 +10,16 @@ afterEach(() => void vi.restoreAllMocks());
 const { draw, speeds } = TRANSFER_FEES;
 
 test.each([
-  ['lies between 1.44 and 6.44 times the least', 1000n, [0], 1440n],
-  ['stays at the limit', 2000n, [0.9008], 11_888n],
-  ['is drawn again above it', 2000n, [0.901, 0], 9_972n],
-  ['never falls below the least', 20_000n, [0, 0.1], 20_000n],
+  ['is between 1.44 and 6.44 times the least fee', 1000n, [0], 1440n],
+  ['may reach the limit', 2000n, [0.9008], 11_888n],
+  ['is drawn again if it exceeds the limit', 2000n, [0.901, 0], 9_972n],
+  ['is never below the least fee', 20_000n, [0, 0.1], 20_000n],
 ])('a drawn fee %s', (_, least, random, fee) => {
   vi.spyOn(Math, 'random').mockImplementation(() => random.shift()!);
   expect(drawFee(least, draw)).toBe(fee);
 });
 
-test('an internal chain refuses a fee below its least; a memo that costs more is paid for', async () => {
+test('refuses a fee below the least one of an internal chain, and raises the fee for a memo', async () => {
   const service = {
     config: { symbol: 'RVLN', decimals: 8 },
     getTransferTransactionMinFee: async (remark?: object) => (remark ? '90000' : '1000'),
@@ -33,7 +33,7 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
   expect(fee.args()).toEqual({ fee: '90000' });
 });
 
-test('a chain whose least fee differs from answer to answer is held to the first one', async () => {
+test('keeps the first least fee, even if the chain answers differently later', async () => {
   const answers = ['1000', '20000', '30000'];
   const service = { getTransferTransactionMinFee: async () => answers.shift() };
   const fee = new InternalFee(service as InternalChainService, draw);
@@ -43,7 +43,7 @@ test('a chain whose least fee differs from answer to answer is held to the first
   expect(fee.units()).toBe(20_000n);
 });
 
-test('shows fees before the server answers, then those that the signed payment can cost', async () => {
+test('shows fees before the server answers, then the most that the signed payment can cost', async () => {
   const service = {
     config: { symbol: 'ETH' },
     getGasInfo: async () => ({ generalGas: 21_000, contractGas: 60_000 }),
@@ -57,7 +57,7 @@ test('shows fees before the server answers, then those that the signed payment c
   binance.onEthFeeClick(slow!);
   expect(binance.units()).toBe(60_000n * 7_000_000_000n);
   expect(binance.args()).toEqual({ gasPrice: '7000000000', fee: '420000000000000' });
-  // A server that names a hundred times the usual price may lie.
+  // A server that asks for more than a hundred times the usual fee may lie.
   const usual = 210_000n * 5_000_000_000n;
   expect([100n, 101n].map((times) => binance.isOutrageous(usual * times))).toEqual([false, true]);
 
@@ -69,7 +69,8 @@ test('shows fees before the server answers, then those that the signed payment c
   const transfer = { sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' };
   await ethereum.settleTransfer(transfer);
   expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '950000000000000' });
-  // The fast speed covers that. Who pays all that he has, has set aside no more.
+  // The fast speed still covers the risen price, so its fee stays: a payment of "all" has nothing left for a higher
+  // one.
   for (const [speed, gasPrice] of [
     [fast!, '14000000000'],
     [slow!, '8000000000'],
@@ -80,7 +81,7 @@ test('shows fees before the server answers, then those that the signed payment c
   }
 });
 
-test('on Tron, the fee depends on what the receiver has, unless that has changed while the chain was asked', async () => {
+test('on Tron, the fee depends on the receiver; a late response about an earlier receiver is ignored', async () => {
   const answers = new Map([['new', new PromiseOut<boolean>()]]);
   let free = '600000';
   const service = {
@@ -107,7 +108,7 @@ test('on Tron, the fee depends on what the receiver has, unless that has changed
     expect(fee.units()).toBe(units);
     expect(fee.tronAddressNotActive()).toBe(false);
   }
-  // A token's transfer is longer than one of TRX.
+  // A token's transfer needs more bandwidth than one of TRX.
   free = '300000';
   await fee.settle({ isToken: true, contractAddress: 'USDT', receiveAddress: 'known' });
   expect(fee.units()).toBe(10_345_000n);

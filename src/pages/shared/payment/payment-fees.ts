@@ -9,10 +9,10 @@ import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { numberFormat } from '#ui-kit/pipes/display-texts';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
-/** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
+/** The fee of a payment, always in the chain's main asset. */
 export type PaymentFee = InternalFee | SpeedFee | TronFee;
 
-/** Everything on which the fee depends. */
+/** Everything that can change the fee. */
 export interface FeeSubject {
   readonly isToken: boolean;
   /** An outside chain's token. */
@@ -22,27 +22,27 @@ export interface FeeSubject {
 }
 
 interface Fee {
-  /** What must stay in the balance for it, in the main asset's smallest unit. */
+  /** The fee in the main asset's smallest unit. The balance must keep at least this much. */
   readonly units: Signal<bigint>;
-  /** Asks the chain, and fails when the chosen fee cannot do. The user confirms no other fee than the settled one. */
+  /** Asks the chain for the current fee, which the user then confirms. Throws if the chosen fee is too low. */
   settle(subject: FeeSubject): Promise<void>;
-  /** What the chain's service has to know of it. */
+  /** The fee as arguments for the chain's `createTransaction`. */
   args(): Partial<CreateTransactionArgs>;
 }
 
-/** Everything in which the fees of the kinds of payments differ. */
+/** How the fees of transfers, orders and other apps' requests differ. */
 export interface FeeRules {
   readonly draw: FeeDraw;
   readonly speeds: readonly FeeSpeed[];
-  /** Also on Ethereum, whose other payments name a highest price and a tip. */
+  /** Whether payments on Ethereum name one gas price, too, instead of a maximum price and a tip. */
   readonly hasOneGasPrice?: boolean;
-  /** In sun: set aside on Tron for every payment, whatever bandwidth its sender has free. */
+  /** Set aside on Tron for every payment, in sun, even if its sender has free bandwidth. */
   readonly tronReserve?: bigint;
 }
 
 export interface FeeDraw {
   readonly factor: bigint;
-  /** A fee that comes out higher is drawn again, from the last two. */
+  /** A higher result is replaced by a new draw from `replacement` and `offset`. */
   readonly limit: number;
   readonly replacement: number;
   readonly offset: number;
@@ -51,7 +51,7 @@ export interface FeeDraw {
 export interface FeeSpeed {
   readonly title: string;
   readonly time: string;
-  /** "[10, 15]" is one and a half times the price. */
+  /** The price is divided by the first number and multiplied by the second: [10, 15] means 1.5 times the price. */
   readonly multiples: readonly [divisor: bigint, multiplier: bigint];
 }
 
@@ -61,7 +61,7 @@ export interface FeeSpeedOption extends FeeSpeed {
   readonly activeFlag: boolean;
 }
 
-/** The speeds to choose from, with the time that each may take. */
+/** The speeds to choose from, with a text for the time that each may take. */
 const speedsWithin = (fastest: string, standard: string, slowest: string): readonly FeeSpeed[] => [
   { title: $localize`:@@payment.fastest:Fastest`, time: fastest, multiples: [10n, 20n] },
   { title: $localize`:@@payment.standard:Standard`, time: standard, multiples: [10n, 15n] },
@@ -77,7 +77,7 @@ export const TRANSFER_FEES: FeeRules = {
   ),
 };
 
-/** The operator's orders. It takes Ethereum's payments in the form with one gas price. */
+/** The rules for the operator's orders. The operator accepts Ethereum payments only with a single gas price. */
 export const ORDER_FEES: FeeRules = {
   draw: { factor: 5n, limit: 33_888, replacement: 38_888, offset: 0.528 },
   hasOneGasPrice: true,
@@ -88,7 +88,7 @@ export const ORDER_FEES: FeeRules = {
   ),
 };
 
-/** What other apps ask to have signed; they send it when they like. */
+/** The rules for transactions that other apps ask the user to sign, and may send much later. */
 export const REQUEST_FEES: FeeRules = {
   draw: { factor: 6n, limit: 188_000, replacement: 188_000, offset: 0.5 },
   speeds: [TRANSFER_FEES.speeds[1]!],
@@ -102,7 +102,7 @@ export function drawFee(least: bigint, { factor, limit, replacement, offset }: F
   return drawn > least ? drawn : least;
 }
 
-/** A fee this many times the usual one may mean that the server lies. */
+/** A fee more than this many times the usual one may mean that the server lies. */
 const OUTRAGEOUS = 100n;
 
 /** Warns a user who is about to pay far too much. */
@@ -113,7 +113,9 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
   return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
 }
 
-/** Asks about a fee far above the usual one. The user may accept the fee long before paying it. */
+/**
+ * Asks about a fee far above the usual one. The button says "accept", not "pay", because the payment may follow later.
+ */
 export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
   headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
   bodyMessage,
@@ -121,14 +123,15 @@ export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
   footerTheme: 'warn',
 });
 
-/** An internal chain: the user may choose any fee that is not below the least. */
+/** Internal chains: the user may choose any fee from the least one up. */
 export class InternalFee implements Fee {
   readonly family = 'internal';
-  /** The least fee; 0 until the chain has named it. */
+  /** The least fee; 0 until the chain has answered. */
+  /** The chosen fee. */
   readonly larkspireDefaultFee = signal(0n);
   readonly larkspireUseFee = signal(0n);
   readonly units = this.larkspireUseFee.asReadonly();
-  /** What the user is offered. Far more than that is a slip of the finger. */
+  /** The fee that the form suggests. A much higher one may be a typing mistake. */
   suggestion = 0n;
 
   constructor(
@@ -136,13 +139,15 @@ export class InternalFee implements Fee {
     private readonly draw: FeeDraw,
   ) {}
 
-  /** What the last remark costs. On some chains every answer differs: asked again and again, the fee would only rise. */
+  /**
+   * The least fee for the last remark. Some chains answer differently each time, and each answer could raise the fee.
+   */
   private remarked?: { readonly text: string; readonly least: bigint };
 
-  /** The chain did not name its least fee at the last try. */
+  /** Whether the last request for the least fee has failed, or is still running. */
   readonly isUnanswered = signal(false);
 
-  /** Asks for the least fee once, however many wait for it: on some chains every answer differs. */
+  /** Requests the least fee once for all callers, because some chains answer differently each time. */
   readonly initialize = singleFlight(async () => {
     this.isUnanswered.set(true);
     const least = BigInt(await this.service.getTransferTransactionMinFee());
@@ -165,7 +170,7 @@ export class InternalFee implements Fee {
     if (this.larkspireUseFee() < least) this.larkspireUseFee.set(least);
   }
 
-  /** Whether the server names a fee so far above the chain's that it may lie. */
+  /** Whether the server asks for so high a fee that it may lie. */
   isOutrageous(least: string): boolean {
     return BigInt(least) > this.suggestion * OUTRAGEOUS;
   }
@@ -174,7 +179,7 @@ export class InternalFee implements Fee {
     return highFeeWarning(units, this.suggestion, this.service.config);
   }
 
-  /** Takes over the higher fee that the chain has asked for, so that the next try pays it. */
+  /** Adopts the higher fee that the server asks for, so that the next try pays it. Returns the error for the user. */
   raise(least: string): Error {
     this.larkspireDefaultFee.set(BigInt(least));
     this.larkspireUseFee.set(BigInt(least));
@@ -189,7 +194,7 @@ export class InternalFee implements Fee {
     );
   }
 
-  /** In whole coins. */
+  /** An amount of the main asset in whole coins. */
   textOf(units: bigint): string {
     return trimZeros(fromBaseUnits(units, this.service.config.decimals));
   }
@@ -199,19 +204,19 @@ export class InternalFee implements Fee {
   }
 }
 
-/** In wei: what goes to the forger of a block on Ethereum, and what is set aside for it, should prices rise. */
+/** Ethereum's tip for the block's maker in wei per gas, and the larger sum set aside for it in case prices rise. */
 const TIP = 1_000_000_000n;
 const TIP_RESERVE = 1_500_000_000n;
 
 interface Gas extends GasInfo {
-  /** Of one gas, in wei. */
+  /** The price of one gas, in wei. */
   readonly price: bigint;
 }
 
 const scale = (value: bigint, [divisor, multiplier]: FeeSpeed['multiples']): bigint =>
   (value / divisor) * multiplier;
 
-/** Ethereum and BNB Smart Chain: who pays more is served sooner. */
+/** Ethereum and BNB Smart Chain: a higher fee makes the payment faster. */
 export class SpeedFee implements Fee {
   readonly family = 'speeds';
   private readonly chosen = signal(this.speeds[1] ?? this.speeds[0]!);
@@ -221,7 +226,7 @@ export class SpeedFee implements Fee {
     contractGas: 210_000,
     price: this.hasTip ? (this.usualPrice * 3n) / 2n : this.usualPrice,
   };
-  /** The usual ones at first: there are fees to be seen before the server has answered. */
+  /** Begins with usual values, so that the form can show fees before the server has answered. */
   private readonly gas = signal(this.usualGas);
 
   /** The speeds to choose from. */
@@ -233,8 +238,8 @@ export class SpeedFee implements Fee {
   readonly units = computed(() => this.feeAt(this.chosen()));
 
   /**
-   * @param hasTip as Ethereum's payments have it
-   * @param usualPrice of one gas, in wei
+   * @param hasTip whether payments name a maximum price and a tip, as transfers on Ethereum do
+   * @param usualPrice the usual price of one gas, in wei
    */
   constructor(
     private readonly service: EthereumChainService | BinanceChainService,
@@ -243,12 +248,12 @@ export class SpeedFee implements Fee {
     private readonly usualPrice: bigint,
   ) {}
 
-  private limitOf({ generalGas, contractGas }: Gas): bigint {
+  private gasLimitOf({ generalGas, contractGas }: Gas): bigint {
     return BigInt(this.isToken() ? contractGas : generalGas);
   }
 
   private feeAt({ multiples }: FeeSpeed, gas = this.gas()): bigint {
-    const limit = this.limitOf(gas);
+    const limit = this.gasLimitOf(gas);
     return this.hasTip
       ? (gas.price + scale(TIP_RESERVE, multiples)) * limit
       : scale(limit * gas.price, multiples);
@@ -258,7 +263,7 @@ export class SpeedFee implements Fee {
     return this.feeAt(this.chosen(), this.usualGas);
   }
 
-  /** Whether the server names so high a price that it may lie. */
+  /** Whether the fee is so high that the server may lie. */
   isOutrageous(units: bigint): boolean {
     return units > this.usualFee * OUTRAGEOUS;
   }
@@ -274,24 +279,25 @@ export class SpeedFee implements Fee {
   async settle({ isToken }: FeeSubject): Promise<void> {
     this.isToken.set(isToken);
     const [limits, price] = await Promise.all([this.service.getGasInfo(), this.service.getGasPrice()]);
-    this.gas.set({ ...limits, price: this.highest(price) });
+    this.gas.set({ ...limits, price: this.withReserve(price) });
   }
 
   /**
-   * Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. Where the chosen
-   * speed covers a price that has risen, and a quarter more, the one on the form stays: an order of "all" leaves no room.
+   * Sets the fee for exactly this transfer: its receiver or contract may need more gas than others. If the fee on the
+   * form still covers the risen price and a quarter more, it stays: a payment of "all" has nothing left for a higher
+   * one.
    */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
     this.isToken.set(transfer.assetType !== this.service.config.symbol);
     const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
-    const [seen, present] = [this.gas().price, this.highest(gasPrice)];
+    const [seen, present] = [this.gas().price, this.withReserve(gasPrice)];
     const offered = scale(seen, this.chosen().multiples);
     const isCovered = !this.hasTip && seen < present && 4n * offered >= 5n * present;
     this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: isCovered ? seen : present });
   }
 
-  /** Ethereum's price may double until the payment is in a block. */
-  private highest(price: string | number): bigint {
+  /** Allows for Ethereum's price to double before the payment is in a block. */
+  private withReserve(price: string | number): bigint {
     return BigInt(price) * (this.hasTip ? 2n : 1n);
   }
 
@@ -305,28 +311,31 @@ export class SpeedFee implements Fee {
 }
 
 /**
- * In sun: the bandwidth of a transfer of TRX and of a token where none is free, the energy of a token's contract, a new
- * account.
+ * Costs on Tron, in sun: the bandwidth of a transfer if the sender has too little left, the energy for a token's
+ * contract, and the activation of a new account.
  */
 const BANDWIDTH = { coin: 271_000n, token: 345_000n };
 const ENERGY = 10_000_000n;
 const ACTIVATION = 1_100_000n;
 
-/** Tron: nothing to choose, but much that the fee depends on. */
+/** Tron: the user can't choose the fee. It depends on the sender's free bandwidth and on the receiver. */
 export class TronFee implements Fee {
   readonly family = 'tron';
   private readonly isToken = signal(false);
-  /** The receiver has none of the token, which takes twice the energy; or, for TRX, no account yet. */
+  /** Whether the receiver has none of the token yet, which doubles the energy; or, for TRX, no account yet. */
   private readonly isNewReceiver = signal(false);
   readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());
-  /** Bandwidth that the sender has left today, by its price. */
-  private readonly free = signal(0n);
+  /** The sender's free bandwidth, as its price in sun. */
+  private readonly freeBandwidth = signal(0n);
+  /** The receiver and token of the last call of `settle`. */
   private subject = '';
 
-  /** What the transfer's bandwidth costs. Without that, nodes refuse it. */
+  /**
+   * The price of the transfer's bandwidth in sun, 0 if the sender has enough left. Nodes refuse transfers without it.
+   */
   readonly bandwidth = computed(() => {
     const needed = this.isToken() ? BANDWIDTH.token : BANDWIDTH.coin;
-    return this.free() < needed ? needed : 0n;
+    return this.freeBandwidth() < needed ? needed : 0n;
   });
 
   readonly units = computed(() => {
@@ -355,7 +364,7 @@ export class TronFee implements Fee {
       this.service.getAddressBandwidth(this.sender, true),
       !receiveAddress || isKnown(),
     ]);
-    this.free.set(BigInt(free));
+    this.freeBandwidth.set(BigInt(free));
     if (this.subject === subject) this.isNewReceiver.set(!isOld);
   }
 

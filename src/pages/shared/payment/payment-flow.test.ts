@@ -25,24 +25,27 @@ const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
 const expired =
   'The payment has expired without being confirmed. Check your transactions before you pay again';
-/** What the chain knows of the payment: whether it has arrived or run out, or nobody answers. */
+/** Whether the chain has no sign of the payment, has it, lets it expire, or does not respond. */
 type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
 
 interface Circumstances {
   readonly fee?: InternalFee;
   readonly isOrder?: boolean;
   /**
-   * Another phone with the same keys has sent this very transaction, another one of the same amount since, or one that
-   * this one would replace; or one that has its nonce, and is not listed yet.
+   * Another phone with the same keys has sent:
+   * - same: this very transaction,
+   * - another: a new one of the same amount to the same receiver,
+   * - replacing: one with the same nonce, which this one would replace,
+   * - unlisted: one with the same nonce, which the server does not list yet.
    */
   readonly otherPhone?: 'same' | 'another' | 'replacing' | 'unlisted';
-  /** The user wants the payment sent again, but not one of the same amount beside it. */
+  /** The user wants to send the payment again, but not to pay the same amount twice. */
   readonly isCareful?: boolean;
-  /** The phone has no room to note anything. */
+  /** The phone's storage is full. */
   readonly isFull?: boolean;
 }
 
-/** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
+/** Sends a payment. `answers` has the server's response to each try; the user sends again until none is left. */
 async function deliver(
   answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
   { fee, isOrder, otherPhone, isCareful, isFull }: Circumstances = {},
@@ -91,30 +94,30 @@ async function deliver(
   ).get(PaymentFlow);
   const created = { transaction: 'signed', txId: 'id', fee: '1' };
   const payment: SignedTransaction = { chain: 'Pellor', senderAddress: 'me', created, fee };
-  const hand = isOrder ? () => service.broadcast('signed') : undefined;
-  const result = await payments.deliver(payment, hand).catch((error: unknown) => error);
+  const sendOrder = isOrder ? () => service.broadcast('signed') : undefined;
+  const result = await payments.deliver(payment, sendOrder).catch((error: unknown) => error);
   return { result, sent, noted, notedFirst, questions };
 }
 
 test.each([
   ['an accepted payment', [['hash', 'nothing']], true],
-  ['a refused one', [[refusal, 'nothing']], refusal],
-  ['an answer that says no', [[false, 'nothing']], new UserFacingError('The payment was not accepted')],
-  ['one that has run out', [[timeOut, 'over']], new UserFacingError(expired)],
-  ['one that has run out, says the server, too', [[refusal, 'over']], new UserFacingError(expired)],
-  ['an answer that was lost', [[timeOut, 'arrived']], true],
-  ['nobody knows, and the user leaves it', [[timeOut, 'noAnswer']], false],
+  ['a refused payment', [[refusal, 'nothing']], refusal],
+  ['a response of "false"', [[false, 'nothing']], new UserFacingError('The payment was not accepted')],
+  ['an expired payment', [[timeOut, 'over']], new UserFacingError(expired)],
+  ['an expired payment that the server refuses', [[refusal, 'over']], new UserFacingError(expired)],
+  ['a payment that arrived, although the response was lost', [[timeOut, 'arrived']], true],
+  ['an unknown result, and the user does not try again', [[timeOut, 'noAnswer']], false],
   [
-    'nobody knows, then it is accepted',
+    'an unknown result, then a second try that is accepted',
     [
       [timeOut, 'nothing'],
       ['hash', 'nothing'],
     ],
     true,
   ],
-  // The first try was paid: that the second one is refused does not mean that nothing was.
+  // A refused second try does not mean that the first one failed.
   [
-    'the second try is refused since the first was paid',
+    'a second try that is refused because the first one was paid',
     [
       [timeOut, 'noAnswer'],
       [refusal, 'arrived'],
@@ -122,7 +125,7 @@ test.each([
     true,
   ],
   [
-    'a refusal that nobody can explain',
+    'a refused second try while the chain does not respond',
     [
       [timeOut, 'noAnswer'],
       [refusal, 'noAnswer'],
@@ -133,15 +136,15 @@ test.each([
   const { result, sent, noted, notedFirst } = await deliver(answers);
   expect(result).toEqual(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
-  // The chain's service has to know, also when the app is closed meanwhile: the next payment must not be made beside one
-  // that nobody took.
+  // The result must be recorded before the payment is sent, because the app may be closed at any moment. The next
+  // payment must not silently repeat one that may have failed.
   const end = expected instanceof Error ? ['refused'] : expected ? ['taken'] : [];
   expect(noted).toEqual(['unknown', ...end]);
   expect(notedFirst).toEqual(['unknown']);
   expect((await deliver(answers, { isFull: true })).result).toEqual(expected);
 });
 
-test('that a repetition is refused is no answer to the first try, unless the payment has run out', async () => {
+test('a refused second try says nothing about the first, unless the payment has expired', async () => {
   const noted = async (then: Knowledge) => {
     const { result, noted } = await deliver([
       [timeOut, 'nothing'],
@@ -154,7 +157,7 @@ test('that a repetition is refused is no answer to the first try, unless the pay
   expect(await noted('over')).toEqual(['unknown', 'refused']);
 });
 
-test('two phones with the same keys pay once when one payment was meant', async () => {
+test('two phones with the same keys pay twice only if the user confirms it', async () => {
   const same = await deliver([], { otherPhone: 'same' });
   expect(same).toMatchObject({
     result: new UserFacingError('Data has been updated, please resubmit'),
@@ -173,7 +176,7 @@ test('two phones with the same keys pay once when one payment was meant', async 
   expect(unlisted).toMatchObject({ result: same.result, noted: ['unknown', 'refused'] });
 });
 
-/** Signs a prepared payment, after an earlier one of which the service says this. The user says yes, or no. */
+/** Signs a prepared payment. `earlier` is what the service reports about an earlier one, `answer` the user's choice. */
 async function sign(
   { args = {}, detail = {}, fee = { family: 'internal' } }: { [Part in keyof PreparedPayment]?: object },
   earlier?: EarlierPayment,
@@ -197,12 +200,12 @@ async function sign(
   return { signed, questions, times: createTransaction.mock.calls.length };
 }
 
-test('a signed payment says to whom it goes, so that it can be remembered', async () => {
+test('a signed payment names its sender and receiver, so that it can be recorded', async () => {
   const { signed } = await sign({ args: { sendAddress: 'me', receiveAddress: 'Bob' } });
   expect(signed?.note).toMatchObject({ from: 'me', to: 'Bob' });
 });
 
-test('a pay password of the earlier form signs in that form', async () => {
+test('a pay password that was registered in the earlier form signs in that form', async () => {
   const { signed, questions } = await sign({});
   expect(signed?.created.transaction).toEqual({ paySecret: 'old', usePaySecretV1: true });
   expect(questions).toEqual([]);
@@ -213,7 +216,7 @@ test.each([
   ['speeds', '11', ['You would pay 11']],
   ['tron', '10', []],
   ['tron', '11', [expect.stringContaining('there is less TRX')]],
-])('on a chain with the fees "%s", a fee of %s is asked about: %j', async (family, cost, expected) => {
+])('with fees of the kind "%s", a fee of %s leads to the questions %j', async (family, cost, expected) => {
   const warningOf = (units: bigint) => `You would pay ${units}`;
   const fee = { family, isOutrageous: (units: bigint) => units > 10n, warningOf };
   const accepted = await sign({ fee, detail: { fee: cost } });
@@ -228,13 +231,13 @@ test.each<[EarlierPayment, object, question: string]>([
   ['openElsewhere', {}, 'Ask its receiver, or check the history of your orders'],
   ['arrived', {}, 'has been made after all'],
 ])('after an earlier payment that is "%s", the user decides: %o', async (earlier, args, question) => {
-  // The first signature may have run out meanwhile.
+  // The payment is signed twice, because the first signature may have expired while the user decided.
   const paid = await sign({ args }, earlier);
   expect(paid).toMatchObject({ signed: {}, questions: [expect.stringContaining(question)], times: 2 });
   expect((await sign({ args }, earlier, false)).signed).toBeUndefined();
 });
 
-test('an order that nobody answered may still be paid, whatever the operator says of its repetition', async () => {
+test('the result of an unanswered order stays unknown, even if the operator refuses the second try', async () => {
   const first = [timeOut, 'nothing'] as const;
   const repeated = [refusal, 'nothing'] as const;
   expect((await deliver([repeated], { isOrder: true })).result).toBe(refusal);
@@ -245,8 +248,8 @@ test('an order that nobody answered may still be paid, whatever the operator say
 });
 
 test.each([
-  ['a little more is paid at the next try', 6000, [], '7200'],
-  ['a fortune is asked about, and not paid', 75_000_000_000, ['900 PWZ', '0.00005 PWZ'], '5000'],
+  ['the next try pays a little more', 6000, [], '7200'],
+  ['a very high fee is only paid if the user agrees', 75_000_000_000, ['900 PWZ', '0.00005 PWZ'], '5000'],
 ])('a refusal that asks for a higher fee: %s', async (_, minFee, figures, paid) => {
   const service = {
     config: { symbol: 'PWZ', decimals: 8 },
@@ -265,7 +268,7 @@ test.each([
 
 const contractAddress = `0x${'Ab'.repeat(20)}`;
 
-/** Payments from an address that has a coin, and 20 of a token in units of this many decimals. */
+/** A `PaymentFlow` for an address that has 1 BNB, and 20 of a token with this many decimals. */
 function payerOnBinance(decimals: number, known: object = {}) {
   const service = {
     config: { symbol: 'BNB', decimals: 18 },
@@ -294,7 +297,7 @@ function payerOnBinance(decimals: number, known: object = {}) {
 }
 const payment = { chain: 'Binance', addressKey: 'Binance-me', receiveAddress: 'Bob' } as const;
 
-test('an order pays a listed token with the decimals that its owner knows, whatever the server says now', async () => {
+test('refuses an order in a token whose decimals differ from those in the wallet', async () => {
   const payments = payerOnBinance(9);
   const fee = payments.feeOf('Binance', 'me', TRANSFER_FEES);
   const order = { contractAddress: contractAddress.toLowerCase(), decimals: 9 };
@@ -302,7 +305,7 @@ test('an order pays a listed token with the decimals that its owner knows, whate
   await expect(prepared).rejects.toThrow('decimals of BTC have changed');
 });
 
-test('all of a token costs the gas of exactly that transfer; when it has risen, the form shows the new fee', async () => {
+test('estimates the gas for exactly the payment of "all" of a token, and shows the new fee if it rises', async () => {
   const gasPrice = 5_000_000_000n;
   let gasLimit = 240_000n;
   const prepareTransfer = vi.fn(async () => ({ gasLimit, gasPrice }));
@@ -313,7 +316,7 @@ test('all of a token costs the gas of exactly that transfer; when it has risen, 
   const prepared = await payments.prepare({ ...payment, assetType: 'WBTC', amount: ALL, fee });
   expect(prepareTransfer.mock.calls).toMatchObject([[{ amount: '2000000000', contractAddress }]]);
   expect(prepared.args.fee).toBe(String((gasLimit * gasPrice * 3n) / 2n));
-  // A token's contract uses up ten times as much as a transfer of coins.
+  // A usual token transfer needs ten times as much gas as one of coins.
   expect(fee.isOutrageous(210_000n * gasPrice * 100n)).toBe(false);
   gasLimit = 300_000n;
   await expect(payments.sign(prepared)).rejects.toBe(risen);

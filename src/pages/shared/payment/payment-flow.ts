@@ -39,18 +39,18 @@ import {
   type PaymentDetailInput,
 } from './payment-records';
 
-/** A payment as a page wants it made. */
+/** A payment as a page requests it. */
 export interface Payment {
   readonly chain: string;
   /** The payer's address. */
   readonly addressKey: AddressKey;
   readonly assetType: string;
-  /** In whole coins, as typed, or all that the fee leaves. */
+  /** The amount in whole coins, as typed, or `ALL`. */
   readonly amount: string;
   readonly receiveAddress: string;
   readonly remark?: Record<string, string>;
   readonly fee: PaymentFee;
-  /** What an order pays. The user need not have added it, so the stored assets say nothing of it. */
+  /** The asset that an order pays. The user may not have added it, so the stored assets may not contain it. */
   readonly order?: OrderedAsset;
 }
 
@@ -64,16 +64,17 @@ export interface OrderedAsset {
 /** The balances of an address, in smallest units. */
 export interface Holdings {
   readonly balance: bigint;
-  /** Of the chain's main asset, which pays the fee. */
+  /** The balance of the chain's main asset, which pays the fee. */
   readonly mainBalance: bigint;
-  /** Of the asset itself. */
+  /** The decimals of the asset that is paid. */
   readonly decimals: number;
 }
+/** The `amount` of a payment of all that the fee leaves. */
 export const ALL = 'all';
-/** The form in which the operator takes the payments of all orders. */
+/** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator requires. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
 
-/** A payment that the chain could take, for the user to confirm. It holds the payer's keys. */
+/** A payment that the chain can accept, ready for the user to confirm. It contains the payer's keys. */
 export interface PreparedPayment {
   readonly detail: PaymentDetailInput;
   readonly args: CreateTransactionArgs;
@@ -86,7 +87,7 @@ export interface SignedTransaction extends SentTransaction {
   readonly fee?: PaymentFee;
 }
 
-/** The result of sending a payment, with the reason if it was refused. */
+/** The result of sending a payment. */
 type Delivery =
   | { readonly state: 'taken' }
   | { readonly state: 'unknown' }
@@ -100,7 +101,7 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver, or check the history of your orders, before you pay again.`;
-/** All orders of a chain pay to one address. */
+/** For orders. All orders of a chain pay to one address, so only their history shows whether this one was paid. */
 const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
@@ -121,7 +122,7 @@ export class PaymentFlow {
   private readonly environment = inject(Environment);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'payment');
 
-  /** The fee of a page's payments from an address. */
+  /** Creates the fee for a page's payments from an address. */
   feeOf(chain: string, address: string, rules: FeeRules): PaymentFee {
     const { draw, speeds, hasOneGasPrice, tronReserve } = rules;
     if (chain === CHAIN_NAME.Tron)
@@ -135,7 +136,7 @@ export class PaymentFlow {
     return new InternalFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
-  /** The reason why nobody should pay to this address. */
+  /** Why a payment to this address would be lost, as a text for the user. Undefined if nothing speaks against it. */
   async receiverError({
     chain,
     addressKey,
@@ -150,7 +151,7 @@ export class PaymentFlow {
       : undefined;
   }
 
-  /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
+  /** Asks the chain for all that the payment depends on. Throws a `UserFacingError` if it cannot be made. */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
       throw new UserFacingError($localize`:@@payment.offline:Network not connected`);
@@ -161,7 +162,7 @@ export class PaymentFlow {
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const { address, assets, mnemonic, privateKey } = await this.walletStore.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
-    // An order's token may have the name of another one that the user lists.
+    // The user may have listed another token with the same name.
     const stored = assets.find((asset) =>
       order?.contractAddress
         ? isSameContract(chain, asset.contractAddress, order.contractAddress)
@@ -179,7 +180,7 @@ export class PaymentFlow {
       this.publish(chain, address, { [symbol]: String(mainBalance), [stored.assetType]: String(balance) });
     }
     const funds = { balance, mainBalance, isToken, symbol, fee };
-    // The user has typed the amount beside a balance in the decimals that were known then.
+    // The user typed the amount beside a balance with the decimals known then. With others, it would be another amount.
     if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
     if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
       throw new UserFacingError(
@@ -189,7 +190,7 @@ export class PaymentFlow {
     const wanted = () =>
       payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
     const transferNow = () => ({ receiveAddress, assetType, amount: String(wanted()) });
-    // Nodes estimate nothing for an amount that is not there.
+    // Nodes estimate no gas for an amount that the sender does not have.
     if (fee.family === 'speeds' && wanted() <= balance) {
       await fee.settleTransfer({ ...transferNow(), sendAddress: address, contractAddress });
     }
@@ -222,7 +223,7 @@ export class PaymentFlow {
     };
   }
 
-  /** On internal chains: the public key of the address's pay password, empty when it has none. */
+  /** The public key of the address's pay password, empty if it has none. Undefined on outside chains. */
   async getPayPasswordKey(chain: string, address: string): Promise<string | undefined> {
     if (!isInternalChain(chain)) return undefined;
     const { isFreezed, secondPublicKey } = await this.chains.getChainService(chain).getAddressInfo(address);
@@ -231,7 +232,7 @@ export class PaymentFlow {
     return secondPublicKey ?? '';
   }
 
-  /** Asked of the chain now, with the decimals of this very token, which the stored record may not know yet. */
+  /** Asks the chain for the current balances, and for the token's decimals, which the stored record may lack. */
   async getHoldings(chain: string, address: string, assetType: string, contract?: string): Promise<Holdings> {
     const { service, symbol, decimals } = this.chains.getChainInfo(chain);
     const [main, token] = await Promise.all([
@@ -266,7 +267,7 @@ export class PaymentFlow {
     return { balance: BigInt(token.amount), decimals: Number(token.decimals) };
   }
 
-  /** Signs a prepared payment. Returns nothing if the user stops at a warning. */
+  /** Signs a prepared payment. Returns undefined if the user declines a warning. */
   async sign(
     { args, detail, fee }: PreparedPayment,
     password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
@@ -276,8 +277,8 @@ export class PaymentFlow {
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     const create = () =>
       service.createTransaction({ ...args, ...paySecretOf(password) }).catch((error: unknown) => {
-        // The fee may have risen: the form shows what the next try costs.
-        if (fee.family === 'speeds') void this.answerOf(fee.settleTransfer(args));
+        // The fee may have risen: show on the form what the next try costs.
+        if (fee.family === 'speeds') void this.resultOrUndefined(fee.settleTransfer(args));
         throw error;
       });
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
@@ -291,13 +292,13 @@ export class PaymentFlow {
     return { chain, senderAddress, created, note, fee };
   }
 
-  /** Whether the user accepts a fee far above the usual one, or one on Tron that he may not be able to pay. */
+  /** Asks the user about a fee far above the usual one, or a fee on Tron that exceeds the balance. */
   private async confirmFee(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
     const cost = BigInt(detail.fee);
     if (fee.family === 'speeds' && fee.isOutrageous(cost)) {
       return this.dialogs.confirm(highFeeQuestion(fee.warningOf(cost)));
     }
-    // Whoever has less loses all of it, unless he has energy.
+    // Unless the sender has energy, such a payment fails and still uses up the TRX.
     if (fee.family === 'tron' && cost > BigInt(detail.mainBalance)) {
       return this.dialogs.confirm({
         bodyMessage: $localize`:@@payment.lowTrx:At present, there is less TRX, and continued transfers may fail due to insufficient handling fees.`,
@@ -307,16 +308,16 @@ export class PaymentFlow {
   }
 
   /**
-   * Sends a signed transaction until the server has it. False when nobody can tell and the user leaves it at that: the
-   * history will show. A refusal fails.
+   * Sends a signed transaction, again and again if the user wants, until its result is known. Returns false if the user
+   * stops before that: the history will show the result. Throws if the payment is refused.
    *
-   * @param order hands it to the operator of an order, who brings it to the chain
+   * @param order sends an order's payment to the operator, who sends it to the chain
    */
   async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
     const service = this.serviceOf(payment);
     // Another phone with the same keys may have sent this very transaction.
     if (await this.findOnChain(payment)) throw new UserFacingError(outdatedText);
-    await this.answerOf(service.noteDelivery(payment, 'unknown'));
+    await this.resultOrUndefined(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
     const isRepeated = delivery.state === 'unknown';
     while (delivery.state === 'unknown') {
@@ -324,33 +325,35 @@ export class PaymentFlow {
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
     }
     if (delivery.state === 'taken') {
-      await this.answerOf(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
+      await this.resultOrUndefined(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
       return true;
     }
-    const hasRival = await this.answerOf(service.hasRival(payment));
-    // Who refuses a repetition may still have taken the payment at first, unless it has run out.
-    const isAnswered = hasRival || !isRepeated || (await this.answerOf(service.isOver(payment)));
-    if (isAnswered) await this.answerOf(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
-    // Another window or phone with this wallet has paid in the same moment. The server's words for that say nothing to the
-    // user.
-    if (hasRival || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
+    const hasRival = await this.resultOrUndefined(service.hasRival(payment));
+    // A server that refuses the second try may have accepted the first, unless the payment has expired.
+    const isFinal = hasRival || !isRepeated || (await this.resultOrUndefined(service.isOver(payment)));
+    if (isFinal)
+      await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
+    // Another window or phone with this wallet has paid at the same moment. The server's own error text would not help
+    // the user.
+    if (hasRival || (await this.resultOrUndefined(service.isLate(payment))))
+      throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
     throw await this.raiseFee(fee, reason.minFee, chain);
   }
 
-  /** Another app sends the payment, and tells its user what comes of it. */
+  /** Records a payment that another app will send. That app tells its user the result. */
   async noteHandedOver(payment: SignedTransaction): Promise<void> {
-    await this.answerOf(this.serviceOf(payment).noteDelivery(payment, 'taken'));
+    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'taken'));
   }
 
   private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
     return this.chains.getChainService(chain) as ChainServiceInterface;
   }
 
-  /** The result of some work, or nothing if it fails: the payment itself matters more. */
-  private answerOf<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
+  /** The result of some work, or undefined if it fails: a failure must not stop the payment. */
+  private resultOrUndefined<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
     return work.catch((error: unknown) => void this.console.warn(error));
   }
 
@@ -364,10 +367,12 @@ export class PaymentFlow {
       confirmText: $localize`:@@payment.sendAgain:Send again`,
       cancelText: $localize`:@@payment.later:Later`,
     });
-    // Elsewhere the sender's next payment takes the place of this one, or this one has run out by then.
+    // On outside chains, this can't pay twice: a later payment has replaced this one, or this one has expired.
     if (!again || !isInternalChain(chain)) return again;
     const service = this.chains.getChainService(chain);
-    const isRepeated = await this.answerOf(service.hasRepetition(created.transaction as TransactionJson));
+    const isRepeated = await this.resultOrUndefined(
+      service.hasRepetition(created.transaction as TransactionJson),
+    );
     return !isRepeated || this.confirmSecond(repeatedText);
   }
 
@@ -380,18 +385,18 @@ export class PaymentFlow {
     });
   }
 
-  /** Looks for the payment on the chain, or another one in its place. Returns nothing while there is neither. */
+  /** Looks for the payment on the chain, or for another one in its place. Returns undefined if there is neither. */
   private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
     const service = this.serviceOf(payment);
     const [hasArrived, hasRival] = await Promise.all([
-      this.answerOf(service.hasArrived(payment.senderAddress, payment.created.txId)),
-      this.answerOf(service.hasRival(payment)),
+      this.resultOrUndefined(service.hasArrived(payment.senderAddress, payment.created.txId)),
+      this.resultOrUndefined(service.hasRival(payment)),
     ]);
     if (hasRival) return { state: 'refused', reason: new UserFacingError(outdatedText) };
     return hasArrived ? { state: 'taken' } : undefined;
   }
 
-  /** Only a refusal of something that the chain doesn't know is one. */
+  /** Sends the payment once. It only counts as refused if the chain doesn't have it. */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
     let refusal: unknown;
@@ -403,7 +408,7 @@ export class PaymentFlow {
       if (error instanceof FetchError && error.reply !== undefined) refusal = error;
     }
     try {
-      // Ask in this order: what the chain does not have after the expiry, it will never have.
+      // Ask in this order: if the payment is missing after its expiry, it can never arrive.
       const isOver = await service.isOver(payment);
       if (await service.hasArrived(payment.senderAddress, payment.created.txId)) return { state: 'taken' };
       if (isOver) return { state: 'refused', reason: new UserFacingError(expiredText) };
@@ -413,12 +418,12 @@ export class PaymentFlow {
     }
     if (!refusal) return { state: 'unknown' };
     if (!order || !isRepeated) return { state: 'refused', reason: refusal };
-    // The operator may have the order from the earlier try, and bring its payment to the chain later on.
+    // The operator may have received the order at an earlier try, and send its payment to the chain later.
     showFailure(refusal);
     return { state: 'unknown' };
   }
 
-  /** The next try pays what the server asks for, unless that is a fortune: then the user decides. */
+  /** Makes the next try pay the fee that the server asks for. If that is extremely high, the user decides. */
   private async raiseFee(fee: InternalFee, least: string, chain: string): Promise<Error> {
     if (!fee.isOutrageous(least)) return fee.raise(least);
     const { symbol } = this.chains.getChainInfo(chain);

@@ -1,15 +1,15 @@
 import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
-/** What is confirmed, and where the sheet begins. */
+/** What the sheet confirms, and with which step it begins. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
-  /** A transfer with its details. */
+  /** A transfer. */
   TransferDetails = 1,
-  /** A new pay password, for which a fee is paid. */
+  /** A new pay password, whose registration costs a fee. */
   TransactionPassword,
-  /** The page has shown the details itself: the passwords alone are asked for. */
+  /** The page has shown the details itself: the sheet only asks for the passwords. */
   InputPassword,
-  /** An order of the operator's, with what it will bring. */
+  /** An order of the operator's services. The sheet also shows what the user will get. */
   MintDetails,
   SwapDetails,
   RedemptionDetails,
@@ -20,52 +20,53 @@ export interface PaymentDetailInput {
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
   readonly chain: string;
   readonly senderAddress: string;
-  /** The fee, in the chain's main asset, and what the payer has of that. */
+  /** The fee, in units of the chain's main asset. */
   readonly fee: string;
   readonly symbol: string;
   readonly decimals: number;
+  /** The payer's balance of the main asset. */
   readonly mainBalance: string;
 
   readonly receiveAddress?: string;
-  /** How the user's address book calls the receiver. */
+  /** The receiver's name in the user's address book. */
   readonly contact?: string;
   readonly memo?: string;
   readonly amount?: string;
   readonly assetType?: string;
-  /** Of the asset that is paid. */
+  /** The decimals of the asset that is paid. */
   readonly contractDecimals?: number;
 
-  /** What an order brings, and who gets it. */
+  /** The assets that the user gets for an order, and the address that gets them. */
   readonly received?: readonly ReceivedAsset[];
   readonly receiver?: string;
-  /** The name of the wallet that gets it, if that is an imported one. */
+  /** The name of the receiving wallet, if it is an imported one. */
   readonly importedReceiver?: string;
-  /** Of an order's assets. */
+  /** The logo of the asset that an order pays. */
   readonly logoUrl?: string;
-  /** What the operator keeps of a redemption's payout, in the received asset with 8 decimals. */
+  /** The operator's fee for a redemption's payout, in the received asset with 8 decimals. */
   readonly payoutFee?: string;
-  /** What each paid coin brings besides, in words. */
+  /** A text for what each paid coin brings in addition. */
   readonly bonus?: string;
 
-  /** The user has to solve a captcha, too. */
+  /** Whether the user also has to solve a captcha. */
   readonly verifyBot?: boolean;
 
   /** The sender's main secret. */
   readonly mnemonic?: string;
-  /** The public key of the sender's pay password, empty when there is none; or those of several payers. */
+  /** The public key of the sender's pay password, empty if there is none; or the keys of several payers. */
   readonly larkspirePasswordPublicKey?: string | readonly PayPasswordKey[];
 }
 
-/** An asset that an order will bring. */
+/** An asset that the user gets for an order. */
 export interface ReceivedAsset {
   readonly chain: string;
   readonly assetType: string;
   readonly logoUrl?: string;
-  /** In units of 8 decimals. */
+  /** The amount with 8 decimals, even if the asset has fewer. */
   readonly amount: string;
 }
 
-/** A pay password belongs to one address, and is verified with that address's main secret. */
+/** The key of an address's pay password, which is verified together with that address's main secret. */
 export interface PayPasswordKey {
   readonly chain: string;
   readonly address: string;
@@ -73,13 +74,13 @@ export interface PayPasswordKey {
   readonly larkspirePasswordPublicKey: string;
 }
 
-/** A pay password to ask for, and what came of it. */
+/** A pay password that the sheet asks for, with the entered text and the result of its check. */
 export interface PayPasswordCheckEntry extends PayPasswordKey {
   readonly status?: PAYSECRET_CHECK_RESULT;
   readonly paysecret?: string;
 }
 
-/** What the chain's service has to know of a checked pay password. */
+/** A checked pay password as arguments for the chain's `createTransaction`. */
 export function paySecretOf({
   status,
   paysecret: paySecret,
@@ -95,5 +96,5 @@ export interface Confirmation {
   readonly captcha?: CaptchaAnswer;
 }
 
-/** False when the user gave up. */
+/** False if the user has closed the sheet. */
 export type PaymentDetailOutput = Confirmation | false;

@@ -25,8 +25,8 @@ import {
 } from './payment-records';
 
 /**
- * The steps of every payment's sheet: the details, which stand inside, the pay password of each payer that has one, and
- * the wallet's password. It answers once.
+ * The steps of every payment's sheet: the details (the content), the pay password of each payer that has one, and the
+ * wallet's password. Returns one result.
  */
 @Component({
   selector: 'w-payment-steps',
@@ -48,9 +48,9 @@ export class PaymentStepsComponent extends PageBase {
 
   @PageBase.State() protected pageType:
     'paymentDetails' | 'larkspirePassword' | 'walletPassword' | 'captcha' = 'paymentDetails';
-  /** Those that were asked for have their answer. */
+  /** The payers' pay passwords, with the results of those checked already. */
   private larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
-  /** The entry that is being asked for. */
+  /** The index of the payer whose password is being asked for. */
   @PageBase.State() protected active = 0;
   @PageBase.State() protected readonly larkspirePassword = textField();
   @PageBase.State() protected readonly password = textField();
@@ -60,7 +60,7 @@ export class PaymentStepsComponent extends PageBase {
 
   constructor() {
     super();
-    // The phone's back button goes one step back, too, before it closes the sheet.
+    // The phone's back button also goes one step back before it closes the sheet.
     const overlays = inject(OpenOverlays);
     effect((onCleanup) => {
       if (this.canStepBack) onCleanup(overlays.add({ kind: 'bottom-sheet', close: () => this.back() }));
@@ -104,7 +104,7 @@ export class PaymentStepsComponent extends PageBase {
     return (this.pageType === 'walletPassword' ? this.password : this.larkspirePassword).value !== '';
   }
 
-  /** The next pay password from that entry on, or the wallet's password after the last one. */
+  /** Asks for the next pay password from this index on, or for the wallet's password after the last one. */
   private askFrom(index: number): void {
     const list = this.larkspirePasswordPublicKeyList;
     while (index < list.length && !list[index]!.larkspirePasswordPublicKey) index++;
@@ -115,8 +115,8 @@ export class PaymentStepsComponent extends PageBase {
   }
 
   /**
-   * One step further. While a password is being checked, further taps wait for the same answer. Who steps back meanwhile
-   * has confirmed nothing.
+   * Goes one step further. Taps during the check of a password join it. If the user steps back meanwhile, the result of
+   * the check is ignored.
    */
   protected readonly next = singleFlight(async () => {
     try {
@@ -158,7 +158,7 @@ export class PaymentStepsComponent extends PageBase {
     else this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList });
   }
 
-  /** Who has not solved it may try again: with the passwords that are entered already. */
+  /** If the captcha was not solved, the user can try again without typing the passwords again. */
   protected takeCaptcha(captcha?: CaptchaAnswer): void {
     if (captcha) this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList, captcha });
     else this.pageType = 'walletPassword';
@@ -169,7 +169,7 @@ export class PaymentStepsComponent extends PageBase {
     return this.walletStore.getChainWalletInfoByChainAndAddress(chain, senderAddress);
   }
 
-  /** To the details again; whoever goes on from there begins anew. */
+  /** Returns to the details. The passwords then have to be entered again. */
   protected back(): void {
     this.password.reset();
     this.start();

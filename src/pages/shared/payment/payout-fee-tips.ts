@@ -2,7 +2,7 @@ import { Component, signal } from '@angular/core';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** A "?" beside the operator's fee for paying out on another chain, and what it explains. */
+/** A "?" that explains the operator's fee for payouts on another chain. */
 @Component({
   selector: 'w-payout-fee-tips',
   imports: [IconComponent, PAGE_KIT],

@@ -13,7 +13,7 @@ import {
 import { PaymentStepsComponent } from './payment-steps';
 import { PayoutFeeTipsComponent } from './payout-fee-tips';
 
-/** Shows what an order pays and brings, and collects the passwords for it. */
+/** Shows what the user pays and gets with an order, and asks for the passwords. */
 @Component({
   selector: 'w-swap-payment-details-sheet',
   imports: [AssetPictureComponent, DetailRowsComponent, PaymentStepsComponent],
@@ -101,7 +101,7 @@ const TITLES: Readonly<Partial<Record<PAYMENT_DETAILS_PAGE_STATUS, string>>> = {
   [PAYMENT_DETAILS_PAGE_STATUS.RedemptionDetails]: $localize`:@@orders.redeemSheet:Redemption`,
 };
 
-/** Also a dismissed sheet answers: with false. */
+/** Asks the user to confirm an order. Returns false if they close the sheet. */
 export async function confirmOrder(
   overlays: Overlays,
   input: PaymentDetailInput,

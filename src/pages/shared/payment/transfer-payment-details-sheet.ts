@@ -11,7 +11,7 @@ import {
   type PaymentDetailOutput,
 } from './payment-records';
 
-/** Shows what a transfer, or a new pay password, will do, and collects the passwords for it. */
+/** Shows the details of a transfer or of a new pay password, and asks for the passwords. */
 @Component({
   selector: 'w-transfer-payment-details-sheet',
   imports: [DetailRowsComponent, PaymentStepsComponent],
@@ -59,7 +59,7 @@ export class TransferPaymentDetailsSheet {
   }
 }
 
-/** Answers the passwords that were asked for; a dismissed sheet answers false. */
+/** Asks the user to confirm a payment. Returns the entered pay passwords, or false if the user closes the sheet. */
 export async function confirmPayment(
   overlays: Overlays,
   input: PaymentDetailInput,

@@ -1,24 +1,24 @@
 import { ApplicationRef, createComponent, inject, Injectable, LOCALE_ID, type Type } from '@angular/core';
 import { HtmlToImage, type ImageFont } from '#ui-kit/images/html-to-image';
 
-/** Posters are drawn with these, so that they look alike wherever they come from. `tools/poster-fonts.ts` makes them. */
+/** With these fonts, posters look the same on all devices. `tools/poster-fonts.ts` creates them. */
 const POSTER_FONTS = [
   { fontFamily: 'Poster Latin', file: 'latin' },
   { fontFamily: 'Poster Han', file: 'zh-Hans' },
   { fontFamily: 'Poster Han', file: 'zh-Hant' },
 ];
 
-/** In the picture, for each CSS pixel of the poster. */
+/** Pixels of the picture for each CSS pixel. */
 const PIXEL_RATIO = 2;
 
-/** Makes pictures of components that nobody sees on the screen. */
+/** Draws components as pictures, without showing them on the screen. */
 @Injectable({ providedIn: 'root' })
 export class PosterImageRenderer {
   private readonly app = inject(ApplicationRef);
   private readonly locale = inject(LOCALE_ID);
   private readonly images = new HtmlToImage();
 
-  /** The first element of the component is the poster. Answers a data address. */
+  /** The component's first element is the poster. Returns a data URL. */
   async draw(poster: Type<unknown>, inputs: Readonly<Record<string, unknown>> = {}): Promise<string> {
     const component = createComponent(poster, { environmentInjector: this.app.injector });
     for (const [name, value] of Object.entries(inputs)) component.setInput(name, value);

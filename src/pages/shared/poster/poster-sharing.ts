@@ -6,17 +6,17 @@ import { LoggerService } from '#shell/framework/logger';
 import { singleFlight } from '#shell/framework/pacing';
 import { PermissionService } from '#shell/services/permission-service';
 
-/** A picture for others to scan. */
+/** A picture with a code for others to scan. */
 export interface Poster {
-  /** What it shows; other content is drawn anew. */
+  /** Identifies what the picture shows. The picture is drawn again when this changes. */
   readonly content: string;
-  /** Without its ending. */
+  /** The name without extension. */
   readonly fileName?: string;
-  /** Answers a data address. */
+  /** Returns a data URL. */
   draw(): Promise<string>;
 }
 
-/** Hands a page's poster over: to the share sheet, or to the user's own pictures. It is drawn when it is first wanted. */
+/** Shares a page's poster, or saves it to the user's pictures. It is drawn when it is first needed. */
 @Injectable()
 export class PosterSharing {
   private readonly permissions = inject(PermissionService);
@@ -30,7 +30,7 @@ export class PosterSharing {
       const successMsg = $localize`:@@receive.shared:Shared Successfully`;
       const cancelMsg = $localize`:@@receive.shareCanceled:Share canceled`;
       const { fileName } = poster;
-      // `share` tells the user itself how it went.
+      // `share` itself tells the user the result.
       const messages = { successMsg, cancelMsg, errorMsg: sharingFailed };
       await SharePlugin.share({ imageData, fileName }, messages).catch((error: unknown) =>
         this.console.warn(error),
@@ -41,13 +41,13 @@ export class PosterSharing {
   readonly save = singleFlight((poster: Poster) =>
     this.handOver(poster, $localize`:@@receive.saveFailed:Save Failed`, async (imageData) => {
       const isSaved = await FilesystemPlugin.savePicture(imageData);
-      // A developer's browser shows the download.
+      // In development, the browser shows the download itself.
       if (!isSaved || this.environment.development) return;
       void ToastPlugin.show($localize`:@@receive.saved:Saved Successfully`);
     }),
   );
 
-  /** One after the other: both ask for the same permission and want the same picture. */
+  /** Runs one task after the other, because both ask for the same permission and need the same picture. */
   private handOver(
     poster: Poster,
     failureText: string,

@@ -4,14 +4,14 @@ import { DirectiveBase } from '#shell/framework/bases';
 import { RewriteDirective, type Rewrite } from '#ui-kit/forms/rewrite';
 
 /**
- * Where an address is typed, pasted or filled in, with a button beside it. What is pasted from a chat often ends with a
- * new line, or has marks that nobody sees.
+ * A field for an address, with a button beside it (the content). Removes white space and invisible characters, which
+ * text from a chat often contains.
  */
 @Component({
   selector: 'w-address-input',
   imports: [ReactiveFormsModule, RewriteDirective],
   template: `
-    <!-- It gives the field its height: those of older browsers do not grow with their text. -->
+    <!-- This hidden text gives the field its height: in older browsers, text areas do not grow with their text. -->
     <div
       class="invisible min-h-12 border px-4 py-[0.7rem] pr-12 leading-snug wrap-anywhere before:content-[attr(data-text)]"
       [attr.data-text]="text() || placeholder()"
@@ -53,5 +53,5 @@ export class AddressInputComponent extends DirectiveBase {
   }
 }
 
-/** Without white space, and marks for joining words and for the direction of writing. */
+/** Removes white space, and invisible marks for joining words and for the direction of writing. */
 const visible = (text: string) => text.replace(/[\s\u200B-\u200F\u202A-\u202E\u2060-\u2069]/g, '');

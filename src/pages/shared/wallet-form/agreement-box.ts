@@ -6,7 +6,7 @@ import { ComponentBase } from '#shell/framework/bases';
 import { controlErrors$ } from '#ui-kit/pipes/control-errors';
 import { UserAgreementService } from './user-agreement-service';
 
-/** The consent to the user agreement, with the way to its text. */
+/** The checkbox for the user agreement, with a link to its text. */
 @Component({
   selector: 'w-agreement-box',
   imports: [ReactiveFormsModule],
@@ -45,7 +45,7 @@ export class AgreementBoxComponent extends ComponentBase {
   }
 
   protected toUserAgreement(tap: Event): void {
-    tap.preventDefault(); // the box around the link keeps its tick
+    tap.preventDefault(); // a tap on the link must not change the checkbox around it
     void this.nav.routeTo('wallet/mnemonic/user-agreement');
   }
 }

@@ -6,8 +6,8 @@ import { SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
 let count = 0;
 
 /**
- * A label with the first error of its controls, over their inputs: `<w-form-field label="…" [controls]="{ name }">`.
- * Screen readers hear the label as the name of the first input; further ones are named by their placeholders.
+ * A label above inputs, with the first error of their controls: `<w-form-field label="…" [controls]="{ name }">`.
+ * Screen readers read the label as the name of the first input; further inputs are named by their placeholders.
  */
 @Component({
   selector: 'w-form-field',
@@ -41,7 +41,7 @@ export class FormFieldComponent extends DirectiveBase {
     const [control, errors] = Object.entries(this.checked.errors()).find(([, found]) => found) ?? [];
     const [key, detail] = Object.entries(errors ?? {})[0] ?? [];
     if (!key) return undefined;
-    // A check of the page's own brings its text along; none where the page says it elsewhere.
+    // The page's own checks provide their text. It is empty if the page shows the error elsewhere.
     return typeof detail === 'string' ? detail : ERROR_TEXTS[key]!(detail, control!);
   });
 

@@ -1,7 +1,7 @@
 import { Component, model } from '@angular/core';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** The eye beside a password: `<w-input-hidden-icon-swap [(show)]="showPwd" />`. */
+/** The button that shows or hides a password: `<w-input-hidden-icon-swap [(show)]="showPwd" />`. */
 @Component({
   selector: 'w-input-hidden-icon-swap',
   imports: [IconComponent],

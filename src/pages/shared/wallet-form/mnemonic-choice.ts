@@ -11,7 +11,7 @@ type MnemonicSheetOption =
   | { readonly type: 'language'; readonly text: string; readonly value: MnemonicLanguage }
   | { readonly type: 'length'; readonly text: string; readonly value: number };
 
-/** The names of the languages are the same in every locale. */
+/** Each name is written in its own language, so it is never translated. */
 const LANGUAGES: readonly MnemonicSheetOption[] = [
   { type: 'language', text: 'English', value: MnemonicLanguage.english },
   { type: 'language', text: '中文（简体）', value: MnemonicLanguage.chineseSimplified },
@@ -25,7 +25,7 @@ export const DEFAULT_MNEMONIC: MnemonicInfo = {
   text: 'English',
 };
 
-/** Chooses the language and the length of a new phrase, both in one sheet. */
+/** Lets the user choose the language and the length of a new phrase. Both choices share one sheet. */
 @Component({
   selector: 'w-mnemonic-choice',
   imports: [CommonBottomSheetComponent, CommonPageComponent, IconComponent, RippleButtonDirective],

@@ -3,7 +3,7 @@ import { ReactiveFormsModule, type FormControl } from '@angular/forms';
 import { ComponentBase } from '#shell/framework/bases';
 import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
 
-/** A password that its owner may look at. */
+/** A password field with a button that shows the text. */
 @Component({
   selector: 'w-password-input',
   imports: [InputHiddenIconSwapComponent, ReactiveFormsModule],

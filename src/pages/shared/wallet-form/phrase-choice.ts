@@ -11,25 +11,25 @@ import { readPhrase } from '#wallet/keys/read-phrase';
 
 interface Reading {
   readonly phrase: string;
-  /** From the first word by which it is known from the others. */
+  /** The phrase, from its first word that differs from the others. */
   readonly excerpt: string;
   readonly address: string;
 }
 
-/** Finds out which phrase a typed text means. */
+/** Finds out which phrase the user means with a typed text. */
 @Injectable({ providedIn: 'root' })
 export class PhraseChoice {
   private readonly chains = inject(ChainService);
   private readonly overlays = inject(Overlays);
 
   /**
-   * The phrase that opens the user's wallet on the chain. Where the text could mean several, the user says which; nothing
-   * when they go back to the text.
+   * Returns the phrase that opens the user's wallet on the chain. If the text could mean several phrases, the user
+   * chooses; undefined if they go back to the text.
    */
   async choose(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
     const { phrase, isExact, problem, others } = await readPhrase(text);
     const typed = isExact ? phrase! : text.trim();
-    // Who pastes a phrase with numbers or in lines seldom means a secret that holds them.
+    // If a text has numbers or line breaks between the words, the user rarely means a secret that contains them.
     const phrases = [...new Set([phrase ?? typed, typed, ...others])];
     if (phrases.length === 1 && problem !== 'mistyped') return typed;
     const { coinId } = this.chains.getChainInfo(chain);
@@ -47,8 +47,8 @@ export class PhraseChoice {
   }
 
   /**
-   * The same for a text that has to be a phrase: it counts as the word list spells it, so that the Chinese script is all
-   * there is to ask.
+   * Like `choose`, for text that must be a phrase. Its spelling is corrected first, so that only the Chinese script may
+   * be left to ask about.
    */
   async chooseScript(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
     const { phrase } = await readPhrase(text);
@@ -56,7 +56,7 @@ export class PhraseChoice {
   }
 }
 
-/** One line shows more than that: who reads the beginning finds the words on their paper at once. */
+/** Phrases that differ within this many characters are shown from the start, others from the first different word. */
 const SEEN_AT_ONCE = 16;
 
 function excerptsOf(phrases: readonly string[]): string[] {
@@ -99,7 +99,7 @@ function excerptsOf(phrases: readonly string[]): string[] {
   `,
 })
 class PhraseChoicePage extends PageBase {
-  /** The likeliest comes first. */
+  /** The most likely one comes first. */
   protected readonly readings = inject<readonly Reading[]>(DIALOG_DATA);
   @Output() readonly returnValue$ = new ReturnValueSubject<string>();
 

@@ -4,7 +4,7 @@ import { hideFromSwitcher } from '#shell/device/bars';
 import { hasPhraseLength } from '#wallet/keys/read-phrase';
 import { FormFieldComponent } from './form-field';
 
-/** The error of a text that is no phrase. Who is still typing one is not told: the right words would seem to be wrong. */
+/** The error for a text that is no phrase. While the user is typing, `unfinished` hides it if words may be missing. */
 export const phraseError = (typed: string, phrase = wrongPhraseText): ValidationErrors => ({
   phrase,
   unfinished: !hasPhraseLength(typed),
@@ -12,7 +12,10 @@ export const phraseError = (typed: string, phrase = wrongPhraseText): Validation
 
 export const wrongPhraseText = $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`;
 
-/** Takes a phrase or a key, and grows with it up to a few lines. The phone's app switcher does not show it. */
+/**
+ * A field for a phrase or a key, which grows with its text up to a few lines. The phone's app switcher does not show
+ * it.
+ */
 @Component({
   selector: 'w-secret-field',
   imports: [FormFieldComponent, ReactiveFormsModule],

@@ -2,15 +2,15 @@ import { inject, Injectable, LOCALE_ID } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import { singleFlight } from '#shell/framework/pacing';
 
-/** The user agreement in the app's language. It loads with the service, before anybody asks to read it. */
+/** The user agreement in the app's language. It loads when the service is created, before the user opens it. */
 @Injectable({ providedIn: 'root' })
 export class UserAgreementService {
   readonly locale_id = inject(LOCALE_ID);
-  /** HTML; empty until the document has come. */
+  /** HTML; empty until the document has loaded. */
   readonly contentSubject = new BehaviorSubject('');
 
   constructor() {
-    // Whoever opens the page asks again and sees the failure.
+    // The page with the agreement loads it again, and shows the failure.
     this.getContent().catch(() => {});
   }
 

@@ -4,7 +4,7 @@ import { FormValidator } from '#shell/framework/form-validators';
 
 const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
 
-/** The controls that forms of a wallet share; each form takes those that it needs. */
+/** The controls for forms of wallets. Each form uses those that it needs. */
 export function walletControls(page: DirectiveBase) {
   const validator = new FormValidator(page);
   const pwd = text(
@@ -18,9 +18,9 @@ export function walletControls(page: DirectiveBase) {
     pwd,
     /** The password once more. */
     cpwd: text(Validators.required, validator.equals(pwd)),
-    /** The password hint: the lock page shows it to everybody. */
+    /** The password hint. Everybody can read it on the lock page. */
     tip: text(Validators.maxLength(50), validator.hides(pwd)),
-    /** The user agreement. */
+    /** The consent to the user agreement. */
     checked: new FormControl(false, { nonNullable: true, validators: Validators.requiredTrue }),
   };
 }

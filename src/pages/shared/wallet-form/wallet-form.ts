@@ -6,7 +6,7 @@ import { FormFieldComponent } from './form-field';
 import { PasswordInputComponent } from './password-input';
 import type { WalletControls } from './wallet-controls';
 
-/** The fields that every form of a wallet has; its own ones stand inside, those marked "first" above. */
+/** The common fields of wallet forms. Each form adds its own as content: below them, or above if marked "first". */
 @Component({
   selector: 'w-wallet-form',
   imports: [FormFieldComponent, IconComponent, PasswordInputComponent, ReactiveFormsModule],
@@ -58,7 +58,7 @@ import type { WalletControls } from './wallet-controls';
     <ng-content />
   `,
   styles: `
-    /* It makes room slowly: what is tapped below must not move away under the finger. */
+    /* The notice grows slowly, so that the buttons below do not jump away under the finger. */
     .notice {
       display: grid;
       grid-template-rows: 0fr;
@@ -77,10 +77,10 @@ export class WalletFormComponent extends ComponentBase {
   readonly fields = input.required<
     Pick<WalletControls, 'pwd' | 'cpwd' | 'tip'> & Pick<Partial<WalletControls>, 'name'>
   >();
-  /** Whether to warn, while a password is being chosen, that nobody can bring it back. */
+  /** Whether to warn, while the user chooses a password, that nobody can restore it. */
   readonly passwordNotice = input(false, { transform: booleanAttribute });
 
-  /** A form without a name changes a wallet that has a password already. */
+  /** A form without a name belongs to an existing wallet, which has a password already. */
   protected get passwordLabel(): string {
     return this.fields().name
       ? $localize`:@@walletForm.password:Password`

@@ -20,7 +20,7 @@ declare module '#shell/framework/navigation' {
 
 const STEP = 50;
 
-/** The saved addresses. Opened with a `chain` (and its `symbol`), it answers the address that is tapped. */
+/** The saved addresses. If opened with a `chain` (and its `symbol`), returns the address that the user taps. */
 @Component({
   selector: 'w-address-book-page',
   imports: [EmptyListComponent, IconComponent, InfiniteScrollDirective, OperateAddressPage, PAGE_KIT],
@@ -34,7 +34,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.State() protected addressList?: readonly ChainAddressBook[];
   /** How many entries are drawn. A thousand at once would take seconds. */
   @PageBase.State() protected shownCount = STEP;
-  /** The address whose actions are offered in a sheet. */
+  /** The entry whose actions are shown in a sheet. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
 
   private readonly chains = inject(ChainService);
@@ -73,5 +73,5 @@ export class AddressBookPage extends PageBase {
   }
 }
 
-/** Sorts Chinese names by their sound, in every language of the app; "a" and "A" are the same. */
+/** Sorts Chinese names by their sound, in every language of the app. "a" and "A" count as the same. */
 const byName = new Intl.Collator('zh-CN', { sensitivity: 'accent' });

@@ -5,14 +5,14 @@ import { NavController } from '#shell/framework/navigation';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 
-/** A chain, as an entry of the address book names it. */
+/** The chain of an address book's entry. */
 export type AddressType = Pick<ChainAddressBook, 'chain' | 'symbol' | 'iconName'>;
 
 export function addressTypeOf({ chain, symbol }: Omit<AddressType, 'iconName'>): AddressType {
   return { chain, symbol, iconName: `${chain}-${symbol.toLowerCase()}` };
 }
 
-/** The entry with an address, in whatever spelling. */
+/** Finds the entry with this address, even if it is spelled differently. */
 export async function findContact(
   chains: ChainService,
   wallets: WalletDataStorageService,
@@ -25,7 +25,7 @@ export async function findContact(
   return undefined;
 }
 
-/** The entry to edit; or a new one, on the chain of the query or else of the active wallet. */
+/** Resolves the entry to edit. For a new one, chooses the chain of the query, or else of the active wallet. */
 @Injectable({ providedIn: 'root' })
 export class ModifyAddressResolver implements Resolve<AddressType & Partial<ChainAddressBook>> {
   private readonly nav = inject(NavController);

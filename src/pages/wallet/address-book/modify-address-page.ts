@@ -32,7 +32,7 @@ declare module '#shell/framework/navigation' {
 
 const LONGEST = 25;
 
-/** Adds an address to the book, or changes one. Answers when it is saved. */
+/** Adds an address to the book, or changes an entry. Returns a value when it is saved. */
 @Component({
   selector: 'w-modify-address-page',
   imports: [AddressInputComponent, FormFieldComponent, IconComponent, PAGE_KIT, ReactiveFormsModule],
@@ -43,7 +43,7 @@ export class ModifyAddressPage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
-  /** Only a saved one has an id. */
+  /** The entry as it was when the page opened. Only saved entries have an id. */
   private readonly entry = this.resolveData['address'] as AddressType & Partial<ChainAddressBook>;
   @PageBase.State() protected addressType: AddressType = this.entry;
 
@@ -81,7 +81,7 @@ export class ModifyAddressPage extends PageBase {
       : $localize`:@@addressBook.title:Address Book`;
   }
 
-  /** An entry may be changed to the address of another one: only new ones are compared. */
+  /** Only new entries are checked for duplicates: an existing entry may get the address of another one. */
   private async addressError(address: string): Promise<string | undefined> {
     const { chain } = this.addressType;
     if (!(await this.chains.getChainService(chain).isAddress(address))) {
@@ -109,7 +109,7 @@ export class ModifyAddressPage extends PageBase {
     return ToastPlugin.show($localize`:@@transfer.noAddressScanned:Scan results do not match address rules`);
   }
 
-  /** Also checks the address, and shows what is wrong with it. */
+  /** Fills in an address, which is then checked at once. */
   private fillIn(address: string): void {
     const control = this.form.controls.address;
     control.markAsDirty();

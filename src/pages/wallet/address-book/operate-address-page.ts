@@ -6,7 +6,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 
-/** In a sheet: what to do with an entry of the address book. Answers when the entry is gone. */
+/** A sheet with the actions for an entry of the address book. Returns a value when the entry has been deleted. */
 @Component({
   selector: 'w-operate-address-page',
   imports: [PAGE_KIT],

@@ -13,7 +13,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Answers one of the chains on which the identity wallet has a wallet. */
+/** Lets the user choose one of the chains on which the identity wallet has a wallet. */
 @Component({
   selector: 'w-select-address-type-page',
   imports: [IconComponent, PAGE_KIT],

@@ -20,16 +20,16 @@ import { RequestDesk } from './request-desk';
 
 declare const APP_NAME: string;
 
-/** What another app may see: one address on every chain, all of one chain, or everything. */
+/** What the other app may see: the identity wallet's addresses, all addresses on one chain, or all addresses. */
 type AddressType = 'main' | 'network' | 'all';
 
-/** One of the addresses that the asking app gets. */
+/** An address as the other app receives it. */
 interface AuthorizedAddress {
   readonly name: string;
   readonly address: string;
   readonly chainName: string;
   readonly publicKey: string;
-  /** Of internal chains. */
+  /** The magic of an internal chain; empty for other chains. */
   readonly magic: string;
 }
 
@@ -48,7 +48,7 @@ const texts: Readonly<Record<AddressType, { readonly title: string; readonly tip
   },
 };
 
-/** Another app asks for addresses. */
+/** Asks the user whether another app may see addresses. */
 @Component({
   selector: 'w-authorize-address-page',
   imports: [ActionButtonComponent, CallerAppComponent, ChoiceSheetComponent, PAGE_KIT],
@@ -69,7 +69,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
   @PageBase.State() protected chainName = this.readChain();
   private readonly chainList = this.chains.supportChainList();
 
-  /** Whoever asks in words that nobody knows gets what "all" says, and the user reads so. */
+  /** An unknown type counts as "all", and the page says so. */
   private readType(): AddressType {
     const type = this.request.query.get('type') ?? 'main';
     return type === 'main' || type === 'network' ? type : 'all';
@@ -120,7 +120,9 @@ export class WalletAuthorizeAddressPage extends PageBase {
     this.back();
   });
 
-  /** The wallets that the app may see. It may pay to them, so each address is compared with its key first. */
+  /**
+   * The wallets whose addresses the app may see. It may pay to them, so each address is first compared with its key.
+   */
   private async collect(): Promise<readonly ActiveWallet[]> {
     const chains = this.type === 'network' ? [this.chainName] : undefined;
     const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData(chains);

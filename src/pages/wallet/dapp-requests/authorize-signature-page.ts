@@ -25,7 +25,7 @@ import { RequestDesk } from './request-desk';
 import type { SignatureRequest } from './signature-request';
 import { SignatureJobs, titleOf, type SignatureJob } from './signature-jobs';
 
-/** Another app asks for signatures. All are made, or none. */
+/** Asks the user to sign what another app requests. Signs all of it, or nothing. */
 @Component({
   selector: 'w-authorize-signature-page',
   imports: [
@@ -47,7 +47,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   private readonly walletStore = inject(WalletDataStorageService);
 
   protected readonly request = this.desk.take();
-  /** In the order of the requests. Those without rows are not ready yet. */
+  /** One job for each request, in the same order. Jobs without rows are not ready yet. */
   @PageBase.State() protected jobs: readonly SignatureJob[] = [];
 
   @PageBase.OnInit()
@@ -60,7 +60,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     await Promise.all(this.request.signatures.map(prepare));
   }
 
-  /** Of several requests, what they cost together: the last ones are out of sight. */
+  /** The total costs of several requests, because the last ones may be out of sight. */
   protected get sums(): readonly DetailRow[] {
     if (this.jobs.length === 1) return [];
     const sums = new EasyMap<string, Amount[]>(() => []);
@@ -69,7 +69,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs)) }));
   }
 
-  /** The place of the first that cannot be signed, or -1: it may be out of sight, too. */
+  /** The index of the first request that cannot be signed, or -1. That request may be out of sight, too. */
   protected get refusedAt(): number {
     return this.jobs.length > 1 ? this.jobs.findIndex(({ problem }) => problem) : -1;
   }
@@ -89,23 +89,26 @@ export class WalletAuthorizeSignaturePage extends PageBase {
         const key = keyOf(payer!);
         const turn = turns.forceGet(key);
         signatures.push(await sign!(passwords.get(key), turn, payments));
-        // Who refuses while an earlier payment is looked for has handed over nothing.
+        // The user may have left the page during the search for an earlier payment. Then the app gets nothing.
         if (this.isDestroyed) return;
-        // A message costs nothing, and takes no transaction's place.
+        // A signed message costs nothing, and is no transaction.
         if (costs?.length) turns.set(key, turn + 1);
       }
-      // Only now: those of one request are no repetitions of each other.
+      // Record the payments only now: those of one request must not count as repetitions of each other.
       for (const payment of payments) await this.payments.noteHandedOver(payment);
       this.bridge.respondWith(this.request.eventId, signatures);
       this.back();
     } catch (error) {
       showFailure(error);
-      // Fees may have risen since: the user confirms the new ones.
+      // Fees may have risen since, so the user has to confirm the new ones.
       void this.init();
     }
   });
 
-  /** Each payer's pay password, and the password of each wallet that signs. Nothing when the user gives up. */
+  /**
+   * Asks for each payer's pay password, and for the password of each wallet that signs. Returns undefined if the user
+   * cancels.
+   */
   private async askPasswords(): Promise<Map<string, PayPasswordCheckEntry> | undefined> {
     const payers = new Map<string, PayPasswordKey>();
     for (const { payer } of this.jobs) {
@@ -126,7 +129,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     for (const larkspirePasswordPublicKey of wallets.values()) {
       const { chain, address: senderAddress } = larkspirePasswordPublicKey[0]!;
       const status = PAYMENT_DETAILS_PAGE_STATUS.InputPassword;
-      // The page has shown the costs.
+      // The page has already shown the costs.
       const costs = { fee: '0', mainBalance: '0', symbol: '', decimals: 0 };
       const input = { status, chain, senderAddress, larkspirePasswordPublicKey, ...costs };
       const answer = await confirmPayment(this.overlays, input);

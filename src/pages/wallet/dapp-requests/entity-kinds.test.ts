@@ -70,7 +70,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
   ],
   [
     'ECA-01',
-    // What an acceptance says of the things themselves is not signed.
+    // An accepting transaction contains the assets of the offer, whatever the request says about them.
     {
       beExchangeInfo: { ...taken, beExchangeAssetType: 'TIN', toExchangeAssetType: 'RUBY' },
       toExchangeInfo: { ...own, ...gold, ...silver, ...ratio },
@@ -100,7 +100,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
       ],
       beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '1800000000' },
     },
-    // The price is that of each.
+    // The price applies to each item.
     { gives: '36 SILVER', gets: '9 GOLD\n9 RUBY' },
   ],
   [
@@ -143,7 +143,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
     { gets: '4 GOLD' },
   ],
 ])(
-  'a request of the type %s becomes that transaction, and says what moves',
+  'a request of the type %s becomes such a transaction, and shows what moves',
   async (code, members, expected) => {
     const asked = request({ transactionType: code, ...members });
     const gives: Amount[] = [];
@@ -162,17 +162,17 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
   },
 );
 
-it('shows what a text from outside would hide', () => {
+it('shows what the texts of other apps could hide', () => {
   expect(visibleText('pay \u202e001\u202c\u0000\n\tcafé 👩‍🚀 \u{e0041}')).toBe(
     'pay \\u{202e}001\\u{202c}\\u{0}\n\tcafé 👩‍🚀 \\u{e0041}',
   );
   expect(visibleText('Sign in\n\n\n  here\u3164')).toBe('Sign in\n\n\n  here\\u{3164}');
-  // What would push the rest out of sight
+  // Long gaps could push the rest out of sight.
   expect(visibleText(`Sign in${'\n'.repeat(9)}I owe`)).toBe('Sign in\n\\u{a}×9\nI owe');
   expect(visibleText(`Sign in \n${'\u3000'.repeat(99)}I owe`)).toBe(
     'Sign in\n\\u{20}×1 \\u{a}×1 \\u{3000}×99\nI owe',
   );
-  // What would lie beside the page, or keep the phone busy
+  // Piled marks and long lines could cover other texts, or keep the phone busy.
   expect(visibleText(`o\u0308${'\u0301'.repeat(99)}\u{1e8d0}`)).toBe('o\\u{308}×1 \\u{301}×99 \\u{1e8d0}×1');
   expect(visibleText('א'.repeat(1_500))).toBe(`${'א'.repeat(1_000)}\n${'א'.repeat(500)}`);
 });

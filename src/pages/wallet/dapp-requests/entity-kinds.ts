@@ -6,7 +6,7 @@ import type { OutsideRecord, SignatureRequest } from './signature-request';
 
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 
-/** One transaction: the operations of the chain's service that price and sign it, and the records they get. */
+/** One transaction: the functions of the chain's service that price and sign it, and their arguments. */
 export interface EntityStep {
   readonly minFee: MinFee;
   readonly create: Create;
@@ -26,7 +26,7 @@ interface EntityKind {
 
 export const incompleteText = $localize`:@@dapp.incomplete:The request is not complete`;
 
-const given = (record: OutsideRecord | undefined): OutsideRecord => {
+const required = (record: OutsideRecord | undefined): OutsideRecord => {
   if (!record) throw new UserFacingError(incompleteText);
   return record;
 };
@@ -50,7 +50,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateToExchangeAnyTransactionMinFee',
         create: 'createToExchangeAnyTransaction',
         remark,
-        records: [given(assetInfo)],
+        records: [required(assetInfo)],
       })),
   },
   {
@@ -61,7 +61,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateBeExchangeAnyTransactionMinFee',
         create: 'createBeExchangeAnyTransaction',
         remark: request.remark ?? {},
-        records: [given(request.beExchangeInfo), given(request.toExchangeInfo)],
+        records: [required(request.beExchangeInfo), required(request.toExchangeInfo)],
         parties: partiesOf(request),
       },
     ],
@@ -74,7 +74,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateToExchangeAnyMultiTransactionMinFee',
         create: 'createToExchangeAnyMultiTransaction',
         remark,
-        records: [toExchangeInfoList, given(beExchangeInfo)],
+        records: [toExchangeInfoList, required(beExchangeInfo)],
       },
     ],
   },
@@ -86,7 +86,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateBeExchangeAnyMultiTransactionMinFee',
         create: 'createBeExchangeAnyMultiTransaction',
         remark: request.remark ?? {},
-        records: [request.toExchangeInfoList ?? [], given(request.beExchangeInfo)],
+        records: [request.toExchangeInfoList ?? [], required(request.beExchangeInfo)],
         parties: partiesOf(request),
       },
     ],
@@ -99,7 +99,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateIssueEntityTransactionMinFee',
         create: 'createIssueEntityTransactionJSON',
         remark,
-        records: [{ ...given(assetInfo), entityId: `${factoryIdOf(assetInfo)}_${entityId}` }],
+        records: [{ ...required(assetInfo), entityId: `${factoryIdOf(assetInfo)}_${entityId}` }],
         parties: partiesOf(request),
       })),
   },
@@ -111,7 +111,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateIssueEntityMultiTransactionMinFee',
         create: 'createIssueEntityMultiTransactionJSON',
         remark: request.remark ?? {},
-        records: [withBatchIds(given(request.assetInfo))],
+        records: [withBatchIds(required(request.assetInfo))],
         parties: partiesOf(request),
       },
     ],
@@ -124,7 +124,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateIssueEntityFactoryTransactionMinFee',
         create: 'createIssueEntityFactoryTransactionJSON',
         remark: request.remark ?? {},
-        records: [given(request.assetInfo)],
+        records: [required(request.assetInfo)],
         parties: partiesOf(request),
       },
     ],
@@ -137,7 +137,7 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateGiftTransactionMinFee',
         create: 'createGiftAnyTransactionJSON',
         remark: request.remark ?? {},
-        records: [given(request.giftInfo)],
+        records: [required(request.giftInfo)],
         parties: partiesOf(request),
       },
     ],
@@ -150,18 +150,18 @@ const kinds: readonly EntityKind[] = [
         minFee: 'getCreateGrabTransactionMinFee',
         create: 'createGrabAnyTransactionJSON',
         remark: request.remark ?? {},
-        records: [given(request.giftInfo), given(request.assetInfo)],
+        records: [required(request.giftInfo), required(request.assetInfo)],
         parties: partiesOf(request),
       },
     ],
   },
 ];
 
-/** Nothing for a type that is not made for other apps. */
+/** Returns undefined for a type that other apps cannot request. */
 export const entityKindOf = ({ transactionType }: SignatureRequest): EntityKind | undefined =>
   kinds.find(({ code }) => code !== undefined && code === transactionType);
 
-// The records come from outside: the chain core judges them.
+// The records come from other apps. The chain core checks them.
 
 export function priceStep(service: InternalChainService, step: EntityStep): Promise<string> {
   const { minFee, remark, records, parties } = step;
@@ -184,7 +184,7 @@ export function signStep(
 const factoryIdOf = (assetInfo: OutsideRecord | undefined): unknown =>
   (assetInfo?.['entityFactory'] as OutsideRecord | undefined)?.['factoryId'];
 
-/** Entities that are made together have names of their own kind. */
+/** Entities that are created in one batch have ids that begin with "m_". */
 function withBatchIds(assetInfo: OutsideRecord): OutsideRecord {
   const entityStructList = (assetInfo['entityStructList'] as readonly OutsideRecord[] | undefined) ?? [];
   const named = entityStructList.map((entity) => {

@@ -4,7 +4,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { pictureAddress, visibleText } from './outside-text';
 import type { EntityDetail } from './signature-request';
 
-/** What the asking app says of its things, and its pictures of them. */
+/** The other app's texts and pictures for its entities. */
 @Component({
   selector: 'w-entity-pictures',
   imports: [IconComponent, PAGE_KIT],
@@ -71,6 +71,6 @@ export class EntityPicturesComponent {
   protected readonly pictures = computed(() =>
     this.details().flatMap(({ imgLink }) => pictureAddress(imgLink) ?? []),
   );
-  /** The place of the picture that is open, or -1. */
+  /** The index of the open picture, or -1. */
   protected readonly shown = signal(-1);
 }

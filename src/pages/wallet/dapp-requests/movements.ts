@@ -4,19 +4,19 @@ import type { InternalChainService } from '#chains/internal/internal-chain-servi
 import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import type { Amount } from './amounts';
 
-/** What a transaction takes from its sender beside the fee, and what it brings, or asks of others. */
+/** What a transaction takes from its sender, without the fee, and what it brings or asks for in exchange. */
 export interface Movements {
   readonly gives: readonly Amount[];
   readonly gets: readonly Amount[];
 }
 
-/** As nodes book it: what an app says of its request counts for nothing. */
+/** Reads the movements from the changes that nodes would book. The other app's own description does not count. */
 export async function movementsOf(
   service: InternalChainService,
   signed: TransactionJson,
 ): Promise<Movements> {
   const { magic, decimals } = service.config;
-  // Another chain's asset may have the name of this one's.
+  // Assets of different chains may have the same name.
   const amount = (source: string, name: string, units?: bigint): Amount => ({
     symbol: source === magic ? name : `${name} (${source})`,
     decimals,
@@ -43,10 +43,10 @@ export async function movementsOf(
   return { gives, gets };
 }
 
-/** What changes an account's amounts. */
+/** The events that change an account's amounts. */
 const amountEvents = ['asset', 'frozenAsset', 'unfrozenAsset'];
 
-/** The members of all events that matter here. */
+/** The members that matter here, for all kinds of events. */
 interface Change {
   readonly address?: string;
   readonly possessorAddress?: string;
@@ -60,7 +60,10 @@ interface Change {
   readonly name?: string;
 }
 
-/** What an offer asks for moves only when somebody accepts it. Of several things, each can be taken by itself. */
+/**
+ * What an offer asks for, which moves only when somebody accepts the offer. If it offers several items, each can be
+ * accepted separately.
+ */
 function wantedIn({ toExchangeAny, toExchangeAnyMulti }: Offers) {
   const { toExchangeAssets = [], beExchangeAsset } = toExchangeAnyMulti ?? {};
   const offers = toExchangeAny
@@ -77,7 +80,7 @@ interface Offers {
   };
 }
 
-/** An offer names its price, or a rate. */
+/** An offer contains a price or an exchange rate. */
 function priceOf(offer: OfferedItem & WantedItem): bigint | undefined {
   const {
     assetExchangeWeightRatio: rate,

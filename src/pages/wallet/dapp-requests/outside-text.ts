@@ -1,18 +1,23 @@
-/** Besides blanks: what joins letters in some scripts and in pictures of people, and says how a picture is drawn. */
+/**
+ * Invisible characters that are allowed: some separate words, others join letters or parts of an emoji, or set its
+ * style.
+ */
 const HARMLESS = ['\n', '\t', '\u200c', '\u200d', '\ufe0e', '\ufe0f'];
 
-/** Whether blanks are so long that they would push the rest of a text out of sight. */
+/** Whether white space is so long that it would push the rest of the text out of sight. */
 const isGap = (blanks: string): boolean => blanks.length > 40 || blanks.split('\n').length > 4;
 
-/** No letter has as many marks. They would lie over other texts or beside the page, and take long to draw. */
+/**
+ * No letter has so many marks. Piled up, they would cover other texts or reach beyond the page, and take long to draw.
+ */
 const PILE_OF_MARKS = /[\p{M}\u200c\u200d]{9,}/gu;
 
 /** In some scripts, a line of twice the length takes four times as long to draw. */
 const LONGEST_LINE = /[^\n]{1000}/gu;
 
 /**
- * A text from outside with nothing hidden in it: characters that turn the direction or cannot be seen would let it read as
- * something else.
+ * Makes everything in another app's text visible. Invisible characters, and those that change the direction, could make
+ * it read as something else.
  */
 export function visibleText(text: string): string {
   return text
@@ -34,7 +39,7 @@ const countedCodes = (characters: string): string =>
     )
     .trim();
 
-/** Pictures from outside come encrypted, or with the text itself. Anything else is not loaded. */
+/** Returns only addresses of pictures that load over HTTPS or are part of the text itself. */
 export function pictureAddress(address: unknown): string | undefined {
   return typeof address === 'string' && /^(https:|data:image\/)/i.test(address) ? address : undefined;
 }

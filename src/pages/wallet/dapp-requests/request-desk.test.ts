@@ -17,7 +17,7 @@ import { SignatureJobs } from './signature-jobs';
 
 vi.stubGlobal('APP_NAME', 'Ravelin');
 
-it('an app that takes another name for its own has none, and a name without end is read at once', () => {
+it('hides the name of an app that imitates ours or mixes alphabets, and cuts an endless one', () => {
   const endless = 'a中'.repeat(100_000);
   for (const [said, shown] of [
     ['Ravelin Pro', 'Unknown app'],
@@ -28,13 +28,13 @@ it('an app that takes another name for its own has none, and a name without end 
     expect(describeCaller({ manifest: { name: said } } as CallerApp).name).toBe(shown);
 });
 
-it('keeps nobody waiting for a page that never appears, and no user with an app that asks again and again', async () => {
+it('goes on if the page of a request does not open, and ignores an app that asks again and again', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   const toast = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
   let ask!: (eventId: string, url: URL, caller?: string) => void;
   const removeEventId = vi.fn(() => true);
-  const routeTo = vi.fn(async () => true); // a guard leads elsewhere
+  const routeTo = vi.fn(async () => true); // as if a guard had opened another page
   const provide = (token: unknown, value: object) => ({ provide: token, useValue: value });
   const injector = Injector.create({
     providers: [

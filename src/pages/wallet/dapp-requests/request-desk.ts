@@ -20,11 +20,12 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The most requests that wait for the user. Further ones are refused. */
+/** The most requests that can wait for the user. Further ones are refused. */
 const MOST_WAITING = 12;
 const MOST_OF_ONE_APP = 3;
 /**
- * Refusals within a minute after which an app is ignored for a minute: otherwise, it could occupy the screen for ever.
+ * After this many refusals within a minute, an app is ignored for a minute. Otherwise, it could occupy the screen for
+ * ever.
  */
 const MOST_REFUSALS = 3;
 const MINUTE = 60_000;
@@ -45,7 +46,8 @@ export interface ShownRequest {
 }
 
 /**
- * Receives the requests of other apps. Each gets one answer. The user sees one at a time, and only after signing in.
+ * Receives the requests of other apps, and answers each of them once. The user sees one at a time, and only after
+ * signing in.
  */
 @Injectable({ providedIn: 'root' })
 export class RequestDesk {
@@ -66,7 +68,7 @@ export class RequestDesk {
   /** Resolves when the user leaves the request's page; only set while that page is open. */
   private left?: PromiseOut<void>;
 
-  /** Once for the whole run. */
+  /** Starts to listen for requests. Called once, when the app starts. */
   async start(): Promise<void> {
     await this.upgrade.needUpgradeApp.waitClose;
     await sleep(1_500);
@@ -82,20 +84,20 @@ export class RequestDesk {
     });
   }
 
-  /** While the wallet's tabs are there, somebody has signed in. The answer closes the desk again. */
+  /** Lets requests through, once the user has signed in. Returns a function that stops them again. */
   open(): () => void {
     this.opened.resolve();
     return () => (this.opened = new PromiseOut());
   }
 
-  /** For the request's page, which gives it back by leaving. */
+  /** Returns the request for its page, which must call `leave` when it closes. */
   take(): ShownRequest {
     if (!this.shown) throw new Error('No app asks for anything now');
     this.left = new PromiseOut();
     return this.shown;
   }
 
-  /** The user has left the request's page. */
+  /** Called when the user has left the request's page. */
   leave(): void {
     this.left?.resolve();
   }
@@ -107,7 +109,7 @@ export class RequestDesk {
       } catch (error) {
         this.console.warn(error);
         void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
-        this.noteRefusal(request.caller); // nonsense without end is messages without end
+        this.noteRefusal(request.caller); // otherwise, an app could cause such messages for ever
       }
       const isRefused = this.bridge.removeEventId(request.eventId);
       if (isRefused && this.shown) this.noteRefusal(request.caller);

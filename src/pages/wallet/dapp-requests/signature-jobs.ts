@@ -30,18 +30,18 @@ import {
   type SignatureRequest,
 } from './signature-request';
 
-/** A request as the user sees it, and the way to its signature. */
+/** A request as the user sees it, with the function that signs it. */
 export interface SignatureJob {
   readonly title: string;
-  /** Empty until everything is known. */
+  /** Empty while the request is being prepared. */
   readonly rows: readonly DetailRow[];
   /** Everything that leaves the sender's account. */
   readonly costs?: readonly Amount[];
-  /** What the app says of the things that move. */
+  /** The other app's description of the entities. */
   readonly details?: readonly EntityDetail[];
-  /** The exact content to be signed, where the rows cannot show all of it. */
+  /** The exact content to be signed, if the rows cannot show all of it. */
   readonly content?: string;
-  /** The reason why it cannot be signed. */
+  /** Why the request cannot be signed. */
   readonly problem?: string;
   readonly payer?: PayPasswordKey;
   readonly sign?: Sign;
@@ -49,7 +49,7 @@ export interface SignatureJob {
 
 /**
  * @param turn how many transactions of the same sender are signed before this one, and sent together with it
- * @param payments gets what the app will send, if it is a payment
+ * @param payments receives the signed transaction if it is a payment
  */
 type Sign = (
   password: PayPasswordCheckEntry | undefined,
@@ -60,18 +60,18 @@ type Sign = (
 interface Prepared extends Partial<Movements> {
   readonly sign: Sign;
   readonly content?: string;
-  /** In smallest units. What has one needs the sender's pay password, too. */
+  /** The fee in smallest units. Requests with a fee need the sender's pay password, too. */
   readonly fee?: string | bigint;
 }
 
-/** Shows requests of other apps in a form that the user can judge, and signs exactly that. */
+/** Prepares requests of other apps so that the user can judge them, and signs exactly what was shown. */
 @Injectable({ providedIn: 'root' })
 export class SignatureJobs {
   private readonly chains = inject(ChainService);
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Fails if a request lies, or asks for something that is never signed. The user does not see it then. */
+  /** Throws if a request is false, or asks for something that is never signed. The user then does not see it. */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;
     const { service } = this.chains.getChainInfo(chain);
@@ -93,7 +93,7 @@ export class SignatureJobs {
     }
   }
 
-  /** As it is stored: what another app says of an asset counts for nothing. */
+  /** The asset as it is stored. What the other app says about it is ignored. */
   private async findAsset(request: SignatureRequest): Promise<Asset | undefined> {
     const { chainName: chain, senderAddress, contractInfo, assetType } = request;
     const { symbol: main, decimals } = this.chains.getChainInfo(chain);
@@ -147,7 +147,7 @@ export class SignatureJobs {
     }
   }
 
-  /** What the request is about, as far as it can tell itself, and nothing that is not signed. */
+  /** The facts that the request itself contains, except for those that are not signed. */
   private async factsOf(request: SignatureRequest): Promise<readonly Fact[]> {
     const { type, chainName, receiveAddress, certificate, balance = '', remark = {} } = request;
     const facts: Fact[] = [];
@@ -289,7 +289,7 @@ const cancelledText = $localize`:@@dapp.cancelled:Nothing was signed`;
 
 type Fact = readonly [label: string, text?: string];
 
-/** Without those that say nothing. */
+/** Leaves out facts without a text. */
 const rowsOf = (facts: readonly Fact[]): DetailRow[] =>
   facts.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
 
@@ -310,8 +310,8 @@ export function titleOf(request: SignatureRequest): string {
 }
 
 /**
- * On internal chains the app may name a fee. One below the least is refused like the user's own, and one that is far too
- * high as well: whoever makes the blocks earns it.
+ * On internal chains, the other app may choose the fee. Refuses one that is far too high: whoever makes the blocks
+ * would earn it.
  */
 async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Promise<void> {
   if (!wanted || !(fee instanceof InternalFee)) return;
@@ -320,7 +320,7 @@ async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Pr
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 
-/** What the payer has left of the main asset after the other payments of the request. */
+/** The payer's balance of the main asset after the other payments of the request. */
 function leftAfter(payments: readonly SignedTransaction[], payer: PaymentDetailInput): string {
   const { chain, senderAddress, symbol, mainBalance } = payer;
   const own = payments.filter((paid) => paid.chain === chain && paid.senderAddress === senderAddress);

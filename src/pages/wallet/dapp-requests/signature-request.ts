@@ -1,4 +1,4 @@
-/** What another app wants to have signed. */
+/** The kinds of signatures that other apps can request, by the numbers that they send. */
 export enum WALLET_AUTHORIZE_SIGNATURE_TYPE {
   message,
   transfer,
@@ -7,23 +7,23 @@ export enum WALLET_AUTHORIZE_SIGNATURE_TYPE {
   ENTITY,
 }
 
-/** The members are the other apps' language. Amounts are in smallest units. */
+/** A request as other apps send it: they rely on these names. Amounts are in smallest units. */
 export interface SignatureRequest {
   readonly type: number;
   readonly chainName: string;
   readonly senderAddress: string;
-  /** The text to sign, of a message or JSON. */
+  /** The text to sign, for messages and JSON. */
   readonly message?: string;
   readonly receiveAddress?: string;
   readonly balance?: string;
   readonly assetType?: string;
-  /** Of a token on an outside chain. */
+  /** A token on an outside chain. */
   readonly contractInfo?: { readonly assetType?: string; readonly decimals?: number | string };
   readonly fee?: string;
   readonly certificate?: string;
   readonly remark?: Record<string, string>;
 
-  /** Of an exchange, a gift or an entity: the type's code, and what the chain core makes the transaction of. */
+  /** For exchanges, gifts and entities: the code of the transaction type, and the input for the chain core. */
   readonly transactionType?: string;
   readonly details?: readonly EntityDetail[];
   readonly assetInfo?: OutsideRecord;
@@ -44,10 +44,10 @@ export interface EntityDetail {
   readonly imgLink?: string;
 }
 
-/** Each takes a while to prepare, and so does each detail. */
+/** Each request takes a while to prepare, and so does each of its details. */
 const MOST_REQUESTS = 100;
 const LONGEST_LIST = 2 ** 20;
-/** Without the pictures, which may come with the list. Some scripts keep a phone busy for minutes otherwise. */
+/** The longest list without its pictures. Longer texts in some writing systems would keep a phone busy for minutes. */
 const LONGEST_READING = 2 ** 16;
 
 type Check = (value: unknown) => boolean;
@@ -92,7 +92,7 @@ const isRequest = hasOnly({
   giftInfo: isRecord,
 });
 
-/** Fails for whatever is no list of requests. */
+/** Throws if the text is no list of signature requests. */
 export function readSignatureRequests(text: string): readonly SignatureRequest[] {
   if (text.length > LONGEST_LIST) throw new Error('The list of requests is too long.');
   const list = JSON.parse(text, (_, value: unknown) => value ?? undefined) as SignatureRequest[];

@@ -18,7 +18,7 @@ import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { LimitedEdition } from './home-entity-list-page';
 
-/** A collection and what the address owns of it, which is asked for when the collection is first opened. */
+/** A collection, with the entities that the address owns. They are loaded when the collection is first opened. */
 interface OwnedCollection extends DpCollection {
   readonly entities: PagedList<DpEntity>;
 }
@@ -59,8 +59,8 @@ export class EntityListComponent {
   protected readonly openFactoryId = signal<string | undefined>(undefined);
   /** The address whose list is shown. */
   private shownOwner?: string;
-  /** What came up meanwhile moves the pages: the list begins anew, but not for ever. */
-  private mayBeginAnew = true;
+  /** Whether the list may be reloaded from its start. That happens once if new collections have shifted the pages. */
+  private mayReload = true;
 
   protected readonly collections = new PagedList<OwnedCollection>(
     (page = 1) => this.loadCollections(page),
@@ -82,20 +82,20 @@ export class EntityListComponent {
   private begin(keyword: string): void {
     this.keyword.set(keyword);
     this.openFactoryId.set(undefined);
-    this.mayBeginAnew = true;
+    this.mayReload = true;
     this.collections.restart();
   }
 
   refresh(): Promise<void> {
-    this.mayBeginAnew = true;
+    this.mayReload = true;
     return this.collections.refresh();
   }
 
   protected async loadMore(): Promise<void> {
     const shown = this.collections.entries().length;
     await this.collections.loadMore();
-    if (this.collections.entries().length > shown || !this.mayBeginAnew) return;
-    this.mayBeginAnew = false;
+    if (this.collections.entries().length > shown || !this.mayReload) return;
+    this.mayReload = false;
     await this.collections.refresh();
   }
 
@@ -115,7 +115,7 @@ export class EntityListComponent {
     return { entries, next: hasMore ? page + 1 : undefined };
   }
 
-  /** Opened collections keep what they show, unless the address has more or fewer of them now. */
+  /** Open collections keep their entities, unless the address now owns more or fewer of them. */
   private renew(
     shown: readonly OwnedCollection[],
     page: readonly OwnedCollection[],

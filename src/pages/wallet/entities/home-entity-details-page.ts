@@ -22,7 +22,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The spinner is seen for at least so long, and a failure is not the first thing that a page shows. */
+/** How long the spinner is shown at least, before the entity or before a failure. */
 const SHORTEST_LOADING_MS = 350;
 const FAILURE_MS = 2_000;
 

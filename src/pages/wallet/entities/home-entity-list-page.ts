@@ -15,19 +15,19 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** An edition, as it is shown by the entity of it that was chosen. */
+/** A limited edition, described by the entity that the user tapped. */
 export interface LimitedEdition {
   readonly entityId: string;
   readonly chain: InternalChain;
   readonly pic: string;
-  /** How many there are in all. */
+  /** How many entities the edition has in all. */
   readonly quantity: number | string;
   readonly dpName: string;
-  /** Of the owner. */
+  /** The owner's address. */
   readonly address: string;
 }
 
-/** Which entities of a limited edition an address owns. */
+/** Lists the entities of a limited edition that an address owns. */
 @Component({
   selector: 'w-home-entity-list-page',
   imports: [EmptyListComponent, IconComponent, LoadFailureComponent, PAGE_KIT, SpinnerComponent],

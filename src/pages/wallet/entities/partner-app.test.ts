@@ -11,15 +11,15 @@ const list = {
 };
 
 it.each([
-  ['elsewhere than on the platform, its site', undefined, list, 'site'],
-  ['the app', { has: true }, list, 'open alphanebrivo.example.tessel'],
+  ['its site, if the wallet does not run on the platform', undefined, list, 'site'],
+  ['the installed app', { has: true }, list, 'open alphanebrivo.example.tessel'],
   [
-    'the installer of the fitting package',
+    'the installer of the package for this platform version',
     { has: false },
     list,
     'install https://apps.example/all/nebrivo/two/metadata.json',
   ],
-  ['the site when the list of apps cannot be read', { has: false }, 'no list', 'site'],
+  ['its site, if the list of apps cannot be read', { has: false }, 'no list', 'site'],
 ])("opens the partner's application: %s", async (_, platform, reply, expected) => {
   const done: string[] = [];
   vi.spyOn(BrowserPlugin, 'open').mockImplementation(async () => void done.push('site'));

@@ -4,16 +4,18 @@ import { nebrivoId } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 
-/** Nebrivo's name in the list of the Tessel platform. */
+/** Nebrivo's key in the Tessel platform's list of apps. */
 const APP_KEY = 'nebrivo';
 
 interface AppList {
   readonly base_config: { readonly base_url: string; readonly app_path: string };
-  /** Where each package lies, by "tesselTarget" and the version of the platform's browser. */
+  /** The folder of each app's package, by "tesselTarget" with the version of the platform's browser. */
   readonly applist: Readonly<Record<string, Readonly<Record<string, string>>>>;
 }
 
-/** Nebrivo, the partner's application for digital property: an app of its own on the Tessel platform, elsewhere a site. */
+/**
+ * Nebrivo, the partner's application for digital property. On the Tessel platform, it is an app, elsewhere a web site.
+ */
 @Injectable({ providedIn: 'root' })
 export class PartnerApp {
   private readonly environment = inject(Environment);

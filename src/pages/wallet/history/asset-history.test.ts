@@ -22,7 +22,7 @@ const signatures = (list: readonly ChainTransactionRecord[]) => list.map(({ sign
 
 const owner = { chain: CHAIN_NAME.Ravelin, symbol: 'RVLN', address: 'me' };
 
-/** A history of an asset of "me", whose server answers the pages one after another. */
+/** The history of an asset of "me". The server's responses are `pages`, one after the other. */
 function historyOf(
   asset: Partial<HistoryAsset>,
   pages: HistoryPage[],
@@ -42,7 +42,7 @@ function historyOf(
   };
 }
 
-test('a transaction stands once: waiting ones first, then the newest; a later page confirms what waits', () => {
+test('lists each transaction once: pending ones first, then the newest; a later page can confirm pending ones', () => {
   const first = mergeHistory(
     owner,
     [entry('earlier list')],
@@ -62,7 +62,7 @@ test('a transaction stands once: waiting ones first, then the newest; a later pa
   expect(mergeHistory(owner, [], [reverted, entry('old')], true)).toEqual([reverted]);
 });
 
-test("a stranger's transfer of nothing is not shown; anybody can make one of tokens in the name of the user", () => {
+test("hides empty transfers by strangers, who can make those of tokens in the user's name", () => {
   const transfer = (type: 1 | 2, value: string, senderId: string) => ({
     ...entry(`${type} ${value} ${senderId}`, CONFIRM, 0, senderId),
     type,
@@ -75,7 +75,7 @@ test("a stranger's transfer of nothing is not shown; anybody can make one of tok
   expect(shown).toEqual(['1 0 me', '1 5 me', '1 5 you', '2 5 me', '2 5 you']);
 });
 
-test('pages of an internal chain end at the block that was the last one at first', async () => {
+test('reads all pages of an internal chain up to the same block', async () => {
   const { service, history } = historyOf({}, [
     { list: entries(50), hasMore: true },
     { list: entries(3, 50), hasMore: false },
@@ -89,7 +89,7 @@ test('pages of an internal chain end at the block that was the last one at first
   expect(service.getBlockInfo).toHaveBeenCalledOnce();
 });
 
-test('a payment that a block takes while the history loads is not missing', async () => {
+test('shows a payment that gets into a block while the history loads', async () => {
   const { service, history } = historyOf({}, []);
   let height = 7;
   service.getBlockInfo.mockImplementation(async () => ({ height }));
@@ -101,7 +101,7 @@ test('a payment that a block takes while the history loads is not missing', asyn
   expect(signatures((await history.load(ALL)).entries)).toEqual(['sent']);
 });
 
-test('each filter takes its own of what waits, from one answer', async () => {
+test('all filters use the same response with pending transactions', async () => {
   const none = { list: [], hasMore: false };
   const waiting = [
     entry('out', BROADCASTED),
@@ -119,7 +119,7 @@ test('each filter takes its own of what waits, from one answer', async () => {
   expect(service.getAssetTypePendingTrans).toHaveBeenCalledOnce();
 });
 
-test('outside chains: a short list is read to its end; Tron goes by its marks', async () => {
+test('on outside chains, reads a short list to its end; on Tron, continues at the fingerprint of the server', async () => {
   const tron = { chain: CHAIN_NAME.Tron, symbol: 'TRX', assetType: 'USDT', contractAddress: 'T1' };
   const { service, history } = historyOf(tron, [
     { list: entries(50), hasMore: true, fingerprint: 'a' },
@@ -139,7 +139,7 @@ test('outside chains: a short list is read to its end; Tron goes by its marks', 
   expect(await historyOf(ethereum, pages).history.load(ALL)).toMatchObject({ next: undefined });
 });
 
-test('a token without its contract is no main asset', async () => {
+test('refuses a token without a contract address, instead of showing the main asset', async () => {
   const { history } = historyOf({ chain: CHAIN_NAME.Ethereum, symbol: 'ETH', assetType: 'USDT' }, []);
   await expect(history.load(ALL)).rejects.toThrow('USDT has no contract address');
 });

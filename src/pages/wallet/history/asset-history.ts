@@ -9,28 +9,28 @@ import { isOwn, paymentOf, type HistoryOwner } from './entry-texts';
 export interface HistoryAsset extends HistoryOwner {
   readonly assetType: string;
   readonly decimals: number;
-  /** For a token of an outside chain alone. */
+  /** The token's contract; only on outside chains. */
   readonly contractAddress?: string;
 }
 
-/** A page's number, or the mark that Tron's server gives for the next one. */
+/** A page's number, or the fingerprint with which Tron's server continues. */
 export type HistoryCursor = number | string;
 
 type HistoryPage = ListPage<ChainTransactionRecord, HistoryCursor>;
 
 const PAGE_SIZE = 50;
 
-/** The history of an asset up to one moment. Later transactions need a new instance. */
+/** The history of an asset up to one moment. Create a new instance to see later transactions. */
 export class AssetHistory {
   private readonly service = this.chains.getChainService(this.asset.chain);
   private readonly isInternal = isInternalChain(this.asset.chain);
-  /** The last block of that moment, on internal chains: later ones would shift the pages. */
+  /** The last block at that moment, on internal chains. Later blocks would shift the pages. */
   private readonly height = loadOnce(async () => {
     const { chain } = this.asset;
     if (!isInternalChain(chain)) return undefined;
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
-  /** Loaded once: the same pending transactions serve all filters. */
+  /** Loaded once, for all filters. */
   private readonly pending = loadOnce(() => {
     const { address, assetType, decimals } = this.asset;
     return this.service.getAssetTypePendingTrans(address, assetType, decimals);
@@ -42,29 +42,29 @@ export class AssetHistory {
   ) {}
 
   /**
-   * What waits for a block comes with the first page. It is asked for first: a payment that a block takes meanwhile is
-   * then among the confirmed ones, and never missing.
+   * Loads a page. The first one also contains the pending transactions, which are requested before the others: if a
+   * payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
    */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
-    if (cursor !== undefined) return this.confirmed(filter, cursor);
+    if (cursor !== undefined) return this.loadConfirmed(filter, cursor);
     const pending = await this.pending();
-    const page = await this.begin(filter);
+    const page = await this.loadFirstPage(filter);
     return { ...page, entries: [...page.entries, ...pending.filter((entry) => this.passes(entry, filter))] };
   }
 
-  /** Servers of outside chains promise more until a page is empty: a short list is not shown before that is known. */
-  private async begin(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
-    let { entries, next } = await this.confirmed(filter);
+  /** Servers of outside chains announce more pages until one is empty, so read short lists to their end. */
+  private async loadFirstPage(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
+    let { entries, next } = await this.loadConfirmed(filter);
     while (!this.isInternal && next !== undefined && entries.length <= PAGE_SIZE) {
-      const page = await this.confirmed(filter, next);
+      const page = await this.loadConfirmed(filter, next);
       entries = [...entries, ...page.entries];
       next = page.entries.length > 0 ? page.next : undefined;
     }
     return { entries, next };
   }
 
-  /** The transactions in blocks. Each family of chains uses its own part of the query. */
-  private async confirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
+  /** Loads transactions that are in blocks. Each family of chains uses its own part of the query. */
+  private async loadConfirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     const { address, assetType, symbol, decimals, contractAddress: contractaddress } = this.asset;
     const isMain = assetType === symbol;
     if (!isMain && !this.isInternal && !contractaddress)
@@ -102,9 +102,8 @@ export class AssetHistory {
 }
 
 /**
- * A transaction stands once, confirmed where it is known to be. Those that wait lead; then the newest comes first.
- * Transfers of nothing are left out: thieves make them from or to an address that looks like a friend's, for the user to
- * copy it from here.
+ * Lists each transaction once: pending ones first, then the newest. Empty transfers are left out: thieves make them
+ * from or to an address that looks like a friend's, so that the user copies it from the history.
  */
 export const mergeHistory = (
   owner: HistoryOwner,
@@ -121,14 +120,20 @@ export const mergeHistory = (
   );
 };
 
-/** Anybody can make one of tokens in the name of any address. One of a main asset is the sender's own, such as a call. */
+/**
+ * Anybody can make empty token transfers in anyone's name. An empty transfer of the main asset is the sender's own,
+ * such as a call.
+ */
 function isEmptyTransfer(entry: ChainTransactionRecord, owner: HistoryOwner): boolean {
   const { type, senderId } = entry;
   const isStrangers = type === 2 || (type === 1 && !isOwn(owner, senderId));
   return isStrangers && Number(paymentOf(entry, owner).amount) === 0;
 }
 
-/** What the chain has reverted stands in a block, too, while the operator may still note it as carried out. */
+/**
+ * If there are several records of a transaction, the highest weight wins. A failure in a block outweighs the operator's
+ * own record, which may still say "confirmed".
+ */
 const weightOf = ({ status, type }: ChainTransactionRecord): number =>
   type && status === TRANS_STATUS.FAILED ? 2 : Number(status === TRANS_STATUS.CONFIRM);
 const isWaiting = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.BROADCASTED;

@@ -17,7 +17,7 @@ test.each<[string, string, Partial<ChainTransactionRecord>, text: string]>([
   [Ethereum, 'ETH', { type: 2, transaction: { value: 'x', tokenSymbol: 'DAI' } }, 'Unknown'],
   [Ethereum, 'ETH', { type: 1, senderId: me.toLowerCase(), transaction: { value: '0' } }, '- 0 ETH'],
   [Ethereum, 'ETH', { type: 1, senderId: you, transaction: { value: '5000000' } }, '+ 5 ETH'],
-])('%s: an amount as its server tells it', (chain, symbol, fields, text) => {
+])('%s: reads the amount in the form of its server', (chain, symbol, fields, text) => {
   const entry = { decimals: 6, senderId: me, recipientId: you, ...fields } as ChainTransactionRecord;
   expect(amountChangeOf(entry, { chain, symbol, address: me }).text).toBe(text);
 });
@@ -27,7 +27,7 @@ test.each([
   [Ravelin, 'BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
   [Virelle, 'CRT-00', { issueCertificate: {} }, 'Issue certificate', 'Issue certificate'],
   [Ravelin, 'AST-99', {}, 'Unregistered', 'Unregistered'],
-])('%s, %s: the other party of a payment, else the type', (chain, code, asset, caption, type) => {
+])('%s, %s: names the other party of a payment, or else the type', (chain, code, asset, caption, type) => {
   const transaction = { type: `RVLN-RAVELIN-${code}`, senderId: me, recipientId: you, asset };
   const entry = { transaction, senderId: me, recipientId: you } as ChainTransactionRecord;
   expect(captionOf(entry, { chain, symbol: 'RVLN', address: me })).toBe(caption);
@@ -35,14 +35,14 @@ test.each([
 });
 
 test.each<[string, Partial<ChainTransactionRecord>, text: string]>([
-  // Burnt TRX is no bandwidth: the fee has it already.
+  // If TRX was paid for bandwidth, the fee contains it already.
   [Tron, { type: 1, transaction: { fee: '345000', net_fee: 345_000, net_usage: 0 } }, '0.345000 COIN'],
   [Tron, { type: 1, transaction: { fee: 0, net_usage: 266, energy_usage: 7 } }, '266 Bandwidth, 7 Energy'],
   [Tron, { type: 2, transaction: { fee: '345000' } }, '--'],
   [Ethereum, { type: 0, fee: '1500000' }, '1.500000 COIN'],
   [Ethereum, { type: 2, transaction: { gasUsed: '21000', gasPrice: '10' } }, '0.210000 COIN'],
   [Ravelin, { transaction: { fee: '888' } }, '0.000888 COIN'],
-])('%s: a fee in the main asset, whatever was sent', (chain, fields, text) => {
+])('%s: shows the fee in the main asset, whatever was sent', (chain, fields, text) => {
   const entry = { decimals: 18, ...fields } as ChainTransactionRecord;
   expect(feeOf(entry, { chain: chain as typeof Tron, symbol: 'COIN', decimals: 6 })).toBe(text);
 });

@@ -14,7 +14,7 @@ import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chai
 import { toBigInt } from '#toolkit/exact-numbers';
 import { addressHidden, amountFixed, numberFormat, type NumberLike } from '#ui-kit/pipes/display-texts';
 
-/** The address in whose history an entry is listed. */
+/** The address whose history is shown. */
 export interface HistoryOwner {
   readonly chain: string;
   /** The chain's main asset. */
@@ -22,20 +22,20 @@ export interface HistoryOwner {
   readonly address: string;
 }
 
-/** Whether an address is the owner's. Ethereum's family can write one address in several ways. */
+/** Whether an address is the owner's. In Ethereum's family, an address can be spelled in several ways. */
 export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
   const isEvm = isEvmChain(chain);
   return isEvm ? address.toLowerCase() === other.toLowerCase() : address === other;
 }
 
 export interface AmountChange {
-  /** "- 1.5 RVLN"; of an exchange, both sides. */
+  /** A text such as "- 1.5 RVLN", or both sides of an exchange. */
   readonly text: string;
-  /** The thing with a name of its own that changed hands. */
+  /** The id of the entity that changed its owner, if any. */
   readonly entityId: string;
 }
 
-/** What an entry changed for the owner. Long names are shortened for a place in a list. */
+/** What an entry changed for the owner. Long names are shortened to fit into a list. */
 export function amountChangeOf(
   entry: ChainTransactionRecord,
   owner: HistoryOwner,
@@ -57,17 +57,17 @@ export function amountChangeOf(
   return { text, entityId: '' };
 }
 
-/** Digits in groups, as everywhere, and no line between a sign and its number. */
+/** Groups the digits, and keeps the sign on the line of its number. */
 export const readable = (change: string): string =>
   change.replaceAll(
     /([+-]) (?:(\d+(?:\.\d+)?)(?= ))?/g,
     (_, sign: string, amount?: string) => `${sign}\u00a0${amount ? numberFormat(amount) : ''}`,
   );
 
-/** Each outside chain's server has its own words. */
+/** The servers of outside chains use different names. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
-/** What an outside chain's entry paid, in smallest units. */
+/** What an outside chain's transaction paid, in smallest units. */
 export function paymentOf(
   { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
   { chain, symbol }: HistoryOwner,
@@ -84,8 +84,8 @@ export function typeNameOf({ transaction }: ChainTransactionRecord, chain: strin
 }
 
 /**
- * The text beside an entry's amount: the other side's address, which says more than the word "transfer".
- * @param hasRoom for more of its letters
+ * The text beside an entry's amount: the other party's address if there is one, otherwise the transaction's type.
+ * @param hasRoom whether a longer part of the address fits
  */
 export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner, hasRoom = true): string {
   const { transaction, senderId, recipientId } = entry;
@@ -111,7 +111,7 @@ const BETWEEN_TWO: ReadonlySet<string> = new Set([
   ...['BE_EXCHANGE_ASSET', 'BE_EXCHANGE_ANY', 'BE_EXCHANGE_SPECIAL_ASSET'],
 ]);
 
-/** What a transaction cost, in the chain's main asset. On Tron free bandwidth and energy are used up first. */
+/** The fee of a transaction, in the chain's main asset. On Tron, free bandwidth and energy are used first. */
 export function feeOf(
   { transaction, type, fee: pendingFee }: ChainTransactionRecord,
   chain: Pick<ChainEntry, 'chain' | 'symbol' | 'decimals'>,
@@ -121,7 +121,7 @@ export function feeOf(
   if (chain.chain !== CHAIN_NAME.Tron) {
     return coins(type === 0 ? pendingFee : toBigInt(gasUsed || 0) * toBigInt(gasPrice || 0), chain);
   }
-  // Of a token's transfer, only the receipt tells.
+  // For a token's transfer, only the receipt contains the fee.
   return type === 1 ? tronFeeOf({ fee, bandwidth: net_usage, energy: energy_usage }, chain) : '--';
 }
 

@@ -23,7 +23,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Names an asset of an address; a query holds texts. */
+/** Identifies an asset of an address. Queries contain texts, so `decimals` may be one. */
 interface AssetQuery {
   readonly assetType: string;
   readonly decimals: string | number;
@@ -38,7 +38,7 @@ interface HistoryFilter {
 
 const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
 
-/** Asks for an entry's text once: a long history would work out all of them at each drawing. */
+/** Computes an entry's text only once. Otherwise, a long history would compute all texts whenever it is redrawn. */
 @Pipe({ name: 'textOnce' })
 export class TextOncePipe implements PipeTransform {
   transform(entry: ChainTransactionRecord, textOf: (entry: ChainTransactionRecord) => string): string {
@@ -46,7 +46,7 @@ export class TextOncePipe implements PipeTransform {
   }
 }
 
-/** The history of an asset, and the ways to send and receive it. */
+/** The history of an asset, with buttons to send and receive it. */
 @Component({
   selector: 'w-home-token-details-page',
   imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT, PagedListComponent, TextOncePipe],
@@ -60,7 +60,7 @@ export class HomeTokenDetailsPage extends PageBase {
   /** One history for all filters, so that they show the same moment. */
   private history = this.readHistory();
 
-  /** Only internal chains can be asked for one side alone. */
+  /** Whether to offer filters, which only the servers of internal chains support. */
   protected readonly isLarkspireChain = this.resolveData['isLarkspireChain'] as boolean;
   protected readonly filters: readonly HistoryFilter[] = [
     { type: ALL, label: $localize`:@@history.all:All` },
@@ -69,7 +69,7 @@ export class HomeTokenDetailsPage extends PageBase {
     { type: FAIL, label: $localize`:@@history.failed:Failed` },
   ];
   @PageBase.State() protected selectType = ALL;
-  /** In the order of the filters. */
+  /** The lists of all filters, in their order. */
   @PageBase.State() private findConfigList = this.createLists();
 
   private readonly homeTransferPageReturnController = new PageReturnController(this, HomeTransferPage);
@@ -107,7 +107,7 @@ export class HomeTokenDetailsPage extends PageBase {
     );
   }
 
-  /** The transfer page answers what was sent, which may be another asset. */
+  /** The transfer page returns the asset that was sent, which may be another one. */
   @PageBase.OnInit()
   protected watchPageReturn(): void {
     this.homeTransferPageReturnController.pageReturn$.subscribe((asset) => {
@@ -130,7 +130,7 @@ export class HomeTokenDetailsPage extends PageBase {
       this,
       () => pending().length > 0,
       async () => {
-        // The list is drawn anew, from its top, for news alone.
+        // Draw the list anew, which scrolls it to its top, only if something has changed.
         const { entries } = await new AssetHistory(this.chains, this.assetInfo!).load(this.selectType);
         const waiting = new Set(entries.filter(isPending).map(({ signature }) => signature));
         if (pending().some(({ signature }) => !waiting.has(signature))) await this.resetTransList();
@@ -152,21 +152,21 @@ export class HomeTokenDetailsPage extends PageBase {
   protected readonly getShowTransactionAmount = (entry: ChainTransactionRecord): string =>
     readable(amountChangeOf(entry, this.assetInfo!).text);
 
-  /** Of the page, in rem: read once, since every entry asks for it. */
+  /** The page's width in rem. Read once, because every entry needs it. */
   private readonly width = innerWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
 
   protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string => {
-    // In rem: the icon and the gaps take 6, each letter of the amount a half. The longer address needs 11.3.
+    // In rem: icon and gaps take 6, each character of the amount 0.5, and the longer address 11.3.
     const room = this.width - 6 - this.getShowTransactionAmount(entry).length / 2;
     return captionOf(entry, this.assetInfo!, room > 11.3);
   };
 
-  /** A transfer from an address to itself counts as received in the list of what was received. */
+  /** In the list of received payments, a transfer from an address to itself counts as received. */
   protected getInOrOutIcon({ senderId, recipientId }: ChainTransactionRecord): boolean {
     return this.selectType === INTO ? isOwn(this.assetInfo!, recipientId) : !isOwn(this.assetInfo!, senderId);
   }
 
-  /** Nothing for a confirmed transaction. */
+  /** Undefined for a confirmed transaction. */
   protected stateMark({ status }: ChainTransactionRecord): StateMark | undefined {
     return status === TRANS_STATUS.CONFIRM ? undefined : (STATE_MARKS[status] ?? FAILED);
   }

@@ -34,7 +34,7 @@ const STATES: Readonly<Partial<Record<number, { readonly iconName: string; reado
 };
 const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.failed:Fail` };
 
-/** One entry of a history. While it waits for a block, the page follows it. */
+/** One transaction of a history. The page is updated as long as the transaction waits for a block. */
 @Component({
   selector: 'w-home-token-transaction-details-page',
   imports: [ActionButtonComponent, DayFormatPipe, DetailRowsComponent, IconComponent, PAGE_KIT],
@@ -42,7 +42,7 @@ const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.fai
 })
 export class HomeTokenTransactionDetailsPage extends PageBase {
   @PageBase.QueryParam('trsStringify') private readonly trsStringify!: string;
-  /** The address in whose history the entry stands. */
+  /** The address whose history contains the transaction. */
   @PageBase.QueryParam('userAddress') private readonly userAddress!: string;
   @PageBase.QueryParam('status') private readonly firstStatus!: string;
   /** The history's asset, as JSON. */
@@ -99,7 +99,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
         label: isInternal
           ? $localize`:@@transaction.assetChange:Asset Change`
           : $localize`:@@transaction.amount:Amount`,
-        // One change in a line, under the name of what changed.
+        // Each change gets a line of its own, below the name of what has changed.
         text: readable(change.text).replaceAll(', ', '\n').replace(': ', ':\n'),
         copy: change.entityId,
       },

@@ -1,12 +1,12 @@
 import { distinctUntilChanged, EMPTY, exhaustMap, map, switchMap, timer } from 'rxjs';
 import type { PageBase } from '#shell/framework/bases';
 
-/** About the time of a block on most chains. */
+/** About the time between blocks on most chains. */
 const BLOCK_MS = 10_000;
 
 /**
- * While something waits for a block and the page is in view, asks again with each block, and at once when the user
- * returns: who believes that a payment never came pays it again.
+ * While something waits for a block and the page is visible, asks again about once per block, and at once when the user
+ * returns: users who believe that a payment was never made pay it again.
  */
 export function watchPending(page: PageBase, isPending: () => boolean, ask: () => Promise<unknown>): void {
   const isInView$ = page.pauseReasons$.pipe(

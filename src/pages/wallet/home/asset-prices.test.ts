@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { rootInjector } from '#wallet/testing/root-injector'; // first: it brings Angular's compiler
+import { rootInjector } from '#wallet/testing/root-injector'; // first, because it loads Angular's compiler
 import { PaymentService } from '#pages/payment/client/payment-service';
 import { SwapService } from '#pages/payment/client/swap-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
@@ -12,7 +12,7 @@ const pool = (anchorCoinsName: string, anchors: number, quotes: number, quoteCoi
   quoteCoinsAmount: String(quotes),
 });
 
-test('values assets by the market, or by their pool until the market answers', async () => {
+test('values assets at market prices, or at the price of their pool until the market has answered', async () => {
   const stored = new Map([['TRX', pool('trx', 4, 1)]]);
   const prices = rootInjector(
     {
@@ -46,20 +46,20 @@ test('values assets by the market, or by their pool until the market answers', a
   expect(worth('TRX', '4000000000', 6)).toBe('$1,000.00');
   expect(worth('RVLN', '1')).toBe('< $0.01');
   expect(worth('RVLN', '0')).toBe('$0.00');
-  // Without an amount, a pool for ZUSK, or anything in the pool.
+  // No amount, no pool for ZUSK, or an empty pool.
   expect([worth('RVLN'), worth('PWZ', '1'), worth('NEW', '1')]).toEqual([undefined, undefined, undefined]);
 
   await prices.refreshMarket();
   expect(worth('RVLN', '100000000')).toBe('$3.00');
 
-  // What a server makes up stays on the device, and must not spoil the next start.
+  // Invalid figures from a server are stored on the device, and must not break the next start.
   for (const amount of ['0x1', '9'.repeat(1e7)]) {
     stored.set('TRX', { ...pool('trx', 4, 1), anchorCoinsAmount: amount });
     await prices.refreshPools();
     expect(worth('TRX', '4000000000', 6)).toBeUndefined();
   }
 
-  // Anybody can issue an asset that has another's name.
+  // Anybody can issue an asset with the name of another one.
   stored.set('USDT', pool('USDT', 1, 1));
   await prices.refreshPools();
   const usdt = { assetType: 'USDT', amount: '1000000', decimals: 6 };

@@ -12,7 +12,9 @@ import { numberFormat } from '#ui-kit/pipes/display-texts';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 
-/** What assets are worth in ZUSK, which is a dollar. The pools' prices are kept on the device, for the next start. */
+/**
+ * The value of assets in ZUSK, which is worth a dollar. The pools' prices are stored on the device, for the next start.
+ */
 @Injectable({ providedIn: 'root' })
 export class AssetPrices {
   private readonly paymentServer = inject(PaymentService);
@@ -20,12 +22,12 @@ export class AssetPrices {
   private readonly storage = inject(KyvoDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AssetPrices');
 
-  /** By the coin's name in capitals. */
+  /** The pools by their coin's name, in capitals. */
   private readonly pools = signal<ReadonlyMap<string, PoolSnapshot>>(new Map());
-  /** Prices as units for one dollar. */
+  /** How many units of an asset cost one dollar. */
   private readonly market = signal<Readonly<Record<string, OperatorFraction>>>({});
 
-  /** Shows the stored pools, then those of today. */
+  /** Shows the prices of the stored pools, then the current ones. */
   async refreshPools(): Promise<void> {
     await this.readPools();
     for (const pool of await this.paymentServer.getLiquidityPoolListRemote()) {
@@ -57,7 +59,7 @@ export class AssetPrices {
     }
   });
 
-  /** "$1,234.50", or nothing for an asset that the app does not know, without an amount or without a pool. */
+  /** Returns a text such as "$1,234.50". Undefined if the app does not know the asset, its amount or a pool for it. */
   valueOf(asset: ChainAddressAsset, chain: string): string | undefined {
     const { assetType, amount, decimals } = asset;
     const pool = this.poolOf(assetType);
@@ -68,7 +70,7 @@ export class AssetPrices {
       if (unitsPerDollar.numerator === 0n) return undefined;
       return dollarText(divideFractions(toFraction(amount, 10n ** BigInt(decimals)), unitsPerDollar));
     } catch {
-      return undefined; // a price that cannot be read must not cost the page that shows it
+      return undefined; // an unreadable price must not break the page
     }
   }
 }

@@ -45,21 +45,21 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What the page shows of a wallet. Always replaced as a whole, so that the data of two wallets is never mixed. */
+/** The wallet that the page shows. Always replaced as a whole, so that the data of two wallets is never mixed. */
 interface WalletView {
   readonly wallet: ActiveWallet;
   readonly assets: readonly ChainAddressAsset[];
   readonly isFreezed: boolean;
-  /** The wallet's phrase was never confirmed. */
+  /** Whether the wallet's phrase was never confirmed. */
   readonly skipBackup: boolean;
 }
 
-/** Milliseconds after which the page asks again whether an address is frozen. */
+/** How long the answer is valid whether an address is frozen, in ms. */
 const FREEZE_CHECK_MS = 180_000;
 
 const STEP = 20;
 
-/** The Wallet tab: the active wallet, what it holds, and what can be done with it. */
+/** The Wallet tab: the active wallet, its assets, and the actions for it. */
 @Component({
   selector: 'w-home-page',
   imports: [
@@ -89,9 +89,9 @@ export class HomePage extends PageBase {
   protected readonly check = inject(AddressCheck);
 
   @PageBase.State() protected view?: WalletView;
-  /** How many assets are drawn: strangers can send hundreds. */
+  /** How many assets are drawn. Strangers can send hundreds. */
   @PageBase.State() protected shownCount = STEP;
-  /** Present while the sheet is open in which the user switches the wallet. */
+  /** Set while the sheet is open in which the user switches to another wallet. */
   @PageBase.State() protected walletList?: WalletListData;
 
   private readonly online$ = NetworkPlugin.getOnlineStatus$();
@@ -119,13 +119,13 @@ export class HomePage extends PageBase {
     });
     const reconnections$ = this.online$.pipe(skip(1), filter(Boolean));
     this.takeUntilDestroy(reconnections$).subscribe(async () => {
-      await this.refreshAssets.running; // begun without a network, it is about to fail
+      await this.refreshAssets.running; // it began without a network, and will fail soon
       void this.refreshAssets();
     });
     void this.prices.refreshPools();
   }
 
-  /** The stored assets, and again whenever the wallet service has stored and published others. */
+  /** Emits the stored assets, and emits them again whenever the wallet service has stored new ones. */
   private follow(wallet: ActiveWallet): Observable<WalletView> {
     return this.chains.getChainBalanceSubject(wallet.chain).pipe(
       map((balances) => balances[wallet.address]),
@@ -161,13 +161,13 @@ export class HomePage extends PageBase {
     return isInternalChain(chain) && rowOf(chain)?.showsProperty ? chain : undefined;
   }
 
-  /** What the user sees is what a pull refreshes. */
+  /** Refreshes the list that the user sees and has pulled down. */
   protected refreshList(view?: WalletView): Promise<unknown> {
     const entities = this.isPropertyChosen && view && this.propertyChainOf(view) && this.entities();
     return entities ? entities.refresh() : this.refreshAssets();
   }
 
-  /** Runs when the user pulls, when the page comes back, and when the network does. */
+  /** Runs when the user pulls the page down, when they return to it, and when the network is back. */
   @PageBase.OnResume()
   protected readonly refreshAssets = singleFlight(async () => {
     void this.prices.refreshPools();

@@ -11,7 +11,7 @@ import { WalletService, type ActiveWallet } from '#wallet/services/wallet-servic
 import { ScannerPage } from '../scanner/scanner-page';
 import { HomeWalletListComponent } from '../wallets/wallet-list';
 
-/** Answers the wallet that is to pay a scanned address, or nothing. */
+/** Lets the user choose the wallet that pays to a scanned address. */
 @Component({
   selector: 'w-home-select-wallet-transation-page',
   imports: [HomeWalletListComponent, PAGE_KIT],
@@ -44,8 +44,8 @@ export class HomeSelectWalletTransationPage extends PageBase {
 }
 
 /**
- * What was scanned from the home page: an address is to be paid, from a wallet that the user chooses in a sheet, or a
- * friend's invitation is to be accepted.
+ * Handles codes that are scanned on the home page: the user chooses a wallet to pay to the address, or accepts a
+ * friend's invitation.
  */
 @Component({
   selector: 'w-scanned-payment',

@@ -17,7 +17,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The way to the request router, which serves the app in the chosen language. */
+/** Sends messages to the request router, which serves the app in the chosen language. */
 declare const swc: ServiceWorkerChannel;
 
 @Component({
@@ -66,7 +66,7 @@ export class MimeLanguagePage extends PageBase {
     { title: 'English', value: 'en-US' },
   ];
 
-  /** The app starts anew in the chosen language, and does not ask for the password this once. */
+  /** Restarts the app in the chosen language, this once without asking for the password. */
   protected readonly saveSelectLanguage = singleFlight(async () => {
     const tessel = this.environment.TESSEL_APP ? this.injectorForceGet(TesselAppBridge) : undefined;
     if (!(await this.isAccepted(tessel))) {
@@ -95,7 +95,7 @@ export class MimeLanguagePage extends PageBase {
   }
 }
 
-/** In a packed app, nothing stands between the app and its files: the loader reads the choice at each start. */
+/** Packed apps have no request router: the loader reads the chosen language at each start. */
 async function saveForLoader(language: string): Promise<boolean> {
   const isOffered = isDeployed(await readMetadata(), language);
   if (isOffered) localStorage.setItem(PACKED_LANGUAGE, language);

@@ -27,7 +27,7 @@ interface Activity {
   readonly text_2: string;
 }
 
-/** The Me tab: the ways to what concerns the whole app. */
+/** The Me tab: links to everything that concerns the whole app. */
 @Component({
   selector: 'w-mime-page',
   imports: [IconComponent, LoadingWrapperComponent, PAGE_KIT],
@@ -131,7 +131,7 @@ export class MimePage extends PageBase {
   protected readonly showneedUpgradeAppTips = inject(VersionUpgradeService).needUpgradeApp.hasNeed;
   private readonly dialogs = inject(NamedDialogs);
 
-  /** Offers a newer version, or tells that there is none, or that nobody could be asked. */
+  /** Offers a newer version. Tells the user if there is none, or if the server did not answer. */
   protected readonly versionClick = singleFlight(async () => {
     try {
       if ((await this.dialogs.openDialogByName('checkVersionUpgrade')) !== false) return;

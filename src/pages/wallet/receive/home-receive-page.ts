@@ -18,14 +18,14 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** An address for whoever wants to pay: to scan, to copy, or as a picture to hand on. */
+/** Shows an address to people who want to pay: as a QR code, as text to copy, or as a picture to share. */
 @Component({
   selector: 'w-home-receive-page',
   imports: [ActionButtonComponent, ForeignAddressComponent, IconComponent, PAGE_KIT, QrcodeComponent],
   providers: [PosterSharing],
   templateUrl: './home-receive-page.html',
   styles: `
-    /* White without the picture, too: scanners need a light margin. */
+    /* White even without the picture, because scanners need a light margin. */
     ._qr-bg {
       border-radius: 8%;
       background: white url('/assets/images/address_qr_bg.svg') no-repeat center / 100% 100%;
@@ -48,7 +48,7 @@ export class HomeReceivePage extends PageBase {
     await this.check.confirm({ chain, address, addressKey });
   }
 
-  /** The token standard, where the asset is not the chain's own. */
+  /** The token standard, if the asset is not the chain's main asset. */
   protected get agreement(): string {
     const { symbol, agreement } = this.chains.getChainInfo(this.chain);
     return this.assetType === symbol ? '' : agreement;

@@ -1,6 +1,6 @@
 import { buildQrCodeSvg } from '#ui-kit/images/qr-code-svg';
 
-/** Where everything stands, in design pixels. */
+/** Sizes and positions, in design pixels. */
 const WIDTH = 375;
 const HEIGHT = 547;
 const LOGO = 60;
@@ -19,7 +19,7 @@ interface CanvasTextStyle {
   readonly textAlign: CanvasTextAlign;
 }
 
-/** An address as a picture to hand on: as a QR code and as text, under the app's logo. */
+/** Draws an address as a picture to share: as a QR code and as text, below the app's logo. */
 export async function drawReceivePoster(address: string): Promise<HTMLCanvasElement> {
   const scale = Math.max(1, Math.round(devicePixelRatio));
   const qrCodeSide = CARD - 2 * CARD_INSET;
@@ -66,7 +66,7 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
 }
 
 function setCanvasFont(context: CanvasRenderingContext2D, style: CanvasTextStyle): void {
-  // Phones without the first font take those of the page, which fit the language.
+  // Phones without the first font use the fonts of the page, which fit the language.
   const { fontFamily } = getComputedStyle(document.body);
   context.font = `${style.fontWeight} ${style.fontSize}px PingFangSC, ${fontFamily}`;
   context.fillStyle = '#222222';
@@ -85,7 +85,7 @@ function renderCanvasText(
   context.fillText(text, x, y + style.lineHeight / 2);
 }
 
-/** Breaks between any two characters, into lines of one length: an address has no words. */
+/** Breaks the text between any two characters, into lines of the same length: an address has no words. */
 function renderCanvasMultiLineText(
   context: CanvasRenderingContext2D,
   text: string,

@@ -16,10 +16,13 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** After so many seconds without a result, the user is asked whether to go on. */
+/** After this many seconds without a result, asks the user whether to continue. */
 const _exitSeconds = 60;
 
-/** Answers once the user is back: on the way, everything closes that the opener would show. */
+/**
+ * Emits only when the user is back on the opening page. Any earlier, the navigation would close the dialogs that the
+ * opening page shows for the result.
+ */
 class ScannerAnswer extends ReturnValueSubject {
   private readonly nav = inject(NavController);
   private scanned: unknown;
@@ -28,7 +31,7 @@ class ScannerAnswer extends ReturnValueSubject {
     this.scanned = value;
   }
 
-  /** The page is gone, and its opener is on its way in. */
+  /** Called when the scanner has closed and the user is on the way back. */
   override complete(): void {
     void this.nav.arrival().then(() => {
       if (this.scanned !== undefined) super.next(this.scanned);
@@ -37,7 +40,7 @@ class ScannerAnswer extends ReturnValueSubject {
   }
 }
 
-/** Answers what a QR code holds, for `readScannedAddress` and `readScannedInviteCode`. */
+/** Scans a QR code and returns its content, for `readScannedAddress` and `readScannedInviteCode`. */
 @Component({
   selector: 'w-scanner-page',
   imports: [PAGE_KIT],
@@ -50,7 +53,7 @@ export class ScannerPage extends PageBase {
 
   @PageBase.QueryParam('scanType') private readonly scanType: ScanFormat = 'QR_CODE';
   @PageBase.QueryParam('cameraDirection') private readonly cameraDirection: ScanCamera = 'BACK';
-  /** The hint under the window. */
+  /** The hint below the camera's picture. */
   @PageBase.QueryParam('text') protected text = $localize`:@@scanner.tip:Scan to transfer`;
 
   @PageBase.State() protected contentBackground = 'black';
@@ -76,7 +79,7 @@ export class ScannerPage extends PageBase {
     } catch (error) {
       this.console.error(error);
       if (this.tesselScanner) this._exitPage();
-      else await BarcodeScannerPlugin.stopScan(); // pictures of the album can still be read
+      else await BarcodeScannerPlugin.stopScan(); // the user can still choose a picture from the album
     }
   });
 
@@ -97,24 +100,24 @@ export class ScannerPage extends PageBase {
     this._exitPage();
   }
 
-  /** A user who has left the page already must not be taken back another one. */
+  /** Does nothing if the user has left the page already: `back` would then close another page. */
   private _exitPage(): void {
     if (!this.isDestroyed) this.nav.back();
   }
 
-  // A picture of the album
+  // Pictures from the album
 
   protected async openPhotoLibrary(): Promise<void> {
     clearTimeout(this.exitTimer);
-    // What the camera sees meanwhile would win over the picture. It may still be opening, and a browser shows its album
-    // only right after the tap.
+    // Otherwise, a result of the camera would win over the picture. Don't wait for the camera, which may still be
+    // starting: browsers open the album only right after the tap.
     void BarcodeScannerPlugin.pauseScanning();
     const problem = await this.readPhoto();
     if (problem) await this._exitPageConfirm(problem);
     else await BarcodeScannerPlugin.resumeScanning();
   }
 
-  /** Answers what was wrong with the picture, if there was one. */
+  /** Returns the problem with the picture, if there was one. */
   private async readPhoto(): Promise<string | undefined> {
     const photo = await CameraPlugin.pickPhoto().catch(() => undefined); // cancelled
     if (!photo?.webPath) return undefined;
@@ -183,7 +186,7 @@ export class ScannerPage extends PageBase {
 
 const codeNotFound = $localize`:@@scanner.notFound:QR code not found`;
 
-/** The Tessel platform scans in a dialog of its own; its kit defines the element. */
+/** The Tessel platform's scanner, which opens its own dialog. The platform's plugin kit defines the element. */
 interface TesselScanner extends HTMLElement {
   startScanning(): Promise<{ readonly hasContent: boolean; readonly content: readonly string[] }>;
   stopScanning(): void;

@@ -1,9 +1,9 @@
 import type { PageBase } from '#shell/framework/bases';
 
-/** What a tab's page may offer: to bring itself up to date when its tab is opened, at one of its own sub-tabs. */
+/** A page inside a tab. If it has `updatePageInfo`, that runs when the tab is opened, with the sub-tab to open. */
 export type TabPage = PageBase & { updatePageInfo?(subTab?: string): unknown };
 
-/** For the pages inside, which cannot import the shell that imports them. */
+/** Lets the pages inside the tabs open another tab. They cannot import the tabs' component, which imports them. */
 export abstract class TabShell {
   abstract selectTab(index: number, subTab?: string): Promise<void>;
 }

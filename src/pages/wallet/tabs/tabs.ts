@@ -28,7 +28,7 @@ interface TabLink {
   readonly load: () => Promise<Type<TabPage>>;
 }
 
-/** The root page of a wallet. Its four pages are built once, one in each idle moment, and kept. */
+/** The root page when there is a wallet. Each tab's page is created once, when the phone is idle, and kept. */
 @Component({
   selector: 'w-tabs',
   imports: [IconComponent, PAGE_KIT],
@@ -79,7 +79,7 @@ export class TabsComponent extends PageBase implements TabShell {
     inject(ThemeStorageDirective).background = 'primary';
   }
 
-  /** Nothing happens to the tab that is shown already, unless its page could not be loaded. */
+  /** Opens a tab. Does nothing if it is open already, unless its page could not be loaded. */
   async selectTab(index: number, subTab?: string): Promise<void> {
     if (index === this.selectIndex && this.panels()[index]!.length > 0) return;
     this.selectIndex = index;
@@ -94,7 +94,7 @@ export class TabsComponent extends PageBase implements TabShell {
   protected async buildPages(): Promise<void> {
     void SplashScreenPlugin.hide();
     for (const build of this.pages) {
-      // A page that cannot be loaded now is tried again when its tab is opened.
+      // If a page cannot be loaded now, opening its tab tries again.
       await build().catch((error: unknown) => this.console.warn(error));
       await whenIdle();
       if (this.isDestroyed) return;
@@ -106,16 +106,17 @@ export class TabsComponent extends PageBase implements TabShell {
       .catch((error: unknown) => this.console.warn(error));
   }
 
-  /** Other apps on the Tessel platform may ask from now on: somebody has signed in. */
+  /** Lets other apps on the Tessel platform send requests, now that the user has signed in. */
   @PageBase.OnReady()
   protected async openRequestDesk(): Promise<void> {
     if (!this.environment.TESSEL_APP) return;
     const { RequestDesk } = await import('../dapp-requests/request-desk');
     if (this.isDestroyed) return;
+    // closes the desk when the tabs are destroyed
     this.takeUntilDestroy(NEVER).subscribe({ complete: this.injectorForceGet(RequestDesk).open() });
   }
 
-  /** Other pages may have changed what the tabs show. */
+  /** Reads the wallet again, because other pages may have changed it. */
   @PageBase.OnResume()
   protected async takeUp(): Promise<void> {
     try {

@@ -26,7 +26,7 @@ declare module '#shell/framework/navigation' {
 
 const PAGE_SIZE = 200;
 
-/** Chooses which tokens of its chain an address lists. */
+/** Lets the user choose which of the chain's tokens are listed for an address. */
 @Component({
   selector: 'w-home-add-token-page',
   imports: [
@@ -44,7 +44,7 @@ export class HomeAddTokenPage extends PageBase {
   @PageBase.QueryParam('addressKey') private readonly addressKey: AddressKey = '';
   @PageBase.QueryParam('chainSymbol') protected readonly chainSymbol: string = '';
 
-  /** The assets that the address lists now. */
+  /** The assets that are listed for the address now. */
   @PageBase.State() private showAsset: readonly ChainAddressAsset[] = [];
   @PageBase.State() protected readonly inputKeywords = new FormControl('', { nonNullable: true });
   private searchKeywords = '';
@@ -110,7 +110,7 @@ export class HomeAddTokenPage extends PageBase {
     void this.nav.routeTo('wallet/home-token-info', query);
   }
 
-  /** Anybody can issue a token under any name: on outside chains the contract tells it from others. */
+  /** Anybody can issue a token under any name, so the contract identifies it on outside chains. */
   protected isAdded({ assetType, applyAddress }: TokenEntry): boolean {
     return this.showAsset.some(
       (asset) =>
@@ -119,7 +119,7 @@ export class HomeAddTokenPage extends PageBase {
     );
   }
 
-  /** Taps wait for one another, so that each finds what the one before has stored. */
+  /** Handles taps one after the other, so that each sees what the previous one has stored. */
   protected changeIcon(token: TokenEntry): void {
     this.changes = this.changes.then(() => this.change(token)).catch(showFailure);
   }
@@ -136,7 +136,10 @@ export class HomeAddTokenPage extends PageBase {
     await this.readAddress();
   }
 
-  /** A payment names a token by its symbol alone, so whoever adds one that could be taken for another has to know it. */
+  /**
+   * Payments name a token only by its symbol. If the token could be taken for a well-known one, asks the user to
+   * confirm.
+   */
   private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
     const namesake = this.isLarkspireChain ? undefined : namesakeOf(this.chain, applyAddress, assetType);
     if (!namesake) return true;

@@ -17,16 +17,16 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Names a token; a query holds texts. */
+/** Identifies a token. Queries contain texts, so `decimals` may be one. */
 export interface TokenQuery {
   readonly chain: string;
   readonly assetType: string;
-  /** The issuer, or the contract. The main asset of an outside chain has none. */
+  /** The issuer's address, or the contract's. Missing for the main asset of an outside chain. */
   readonly applyAddress?: string;
   readonly decimals?: string | number;
 }
 
-/** Who issued a token, when, and how much of it. */
+/** Shows who issued a token, when, and how much of it. */
 @Component({
   selector: 'w-home-token-info-page',
   imports: [AssetPictureComponent, DetailRowsComponent, PAGE_KIT],
@@ -54,7 +54,7 @@ export class HomeTokenInfoPage extends PageBase {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly days = inject(DayFormatPipe);
 
-  /** Shows what is stored until the chain has answered. */
+  /** Shows the stored details until the chain's server has answered. */
   @PageBase.OnInit()
   protected async getTokenDetail(): Promise<void> {
     const { chain, assetType, applyAddress } = this.query;
@@ -71,9 +71,9 @@ export class HomeTokenInfoPage extends PageBase {
     const service = this.chains.getChainService(chain);
     const answer = await service.getTokenDetail({ assetType, address: applyAddress });
     const address = answer.applyAddress ?? '';
-    // Servers of outside chains go by the name alone, and anybody can issue another token under it.
+    // Servers of outside chains search only by name, and may find another token with the same name.
     if (applyAddress && address && !(await this.chains.isAddressEqual(chain, applyAddress, address))) return;
-    // They also call the chain, and Tron's addresses, otherwise than the app.
+    // They also use other names for the chain, and another form of Tron's addresses.
     const own = { chain, assetType, applyAddress: applyAddress || address };
     const detail = { ...this.tokenInfo, ...answer, ...own };
     this.tokenInfo = detail;
@@ -117,7 +117,7 @@ export class HomeTokenInfoPage extends PageBase {
     ];
   }
 
-  /** In whole units; nothing while it is unknown. */
+  /** An amount in whole units; empty if it is unknown. */
   private amount(units = '', unit = ''): string {
     return units && `${amountFixed(units, this.query.decimals, { round: true, useGrouping: true })} ${unit}`;
   }

@@ -14,7 +14,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The chosen asset; it has no amount while the balances do not name it. */
+/** The chosen asset. Its amount is missing if the balance is unknown. */
 export interface SelectedToken {
   readonly assetType: string;
   readonly amount?: string;
@@ -26,7 +26,7 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
   readonly logoUrl?: string;
 }
 
-/** The assets of an address; a tap answers one. */
+/** Lists the assets of an address, and returns the one that the user taps. */
 @Component({
   selector: 'w-clq-home-select-token-page',
   imports: [AssetAmountComponent, AssetPictureComponent, PAGE_KIT],

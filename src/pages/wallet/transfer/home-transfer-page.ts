@@ -47,7 +47,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What a history needs to show the payment. */
+/** The asset that was sent, for the history that shows the payment next. */
 export interface TransferResult {
   readonly assetType: string;
   readonly decimals: number;
@@ -91,7 +91,7 @@ export class HomeTransferPage extends PageBase {
   @PageBase.State() protected asset?: ChainAddressAsset;
   /** The payer's balances, by asset. */
   @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
-  /** What "all" came to, while it stands in the field. */
+  /** The amount that "All" has filled in, as long as the field contains it. */
   private allAmount?: string;
 
   private readonly chains = inject(ChainService);
@@ -125,11 +125,11 @@ export class HomeTransferPage extends PageBase {
 
   constructor() {
     super();
-    // Until the balance is known, an amount is neither too much nor enough: it stays in question.
+    // While the balance is unknown, an amount is neither valid nor invalid: keep the control pending.
     this.form.controls.amount.addAsyncValidators(() => (this.missingBalance ? NEVER : of(null)));
     effect(() => {
-      void [this.payer?.fee.units(), this.missingBalance]; // both move while the form is open
-      untracked(() => this.checkAmountAnew());
+      void [this.payer?.fee.units(), this.missingBalance]; // reading both runs the effect again when one changes
+      untracked(() => this.recheckAmount());
     });
   }
 
@@ -137,7 +137,7 @@ export class HomeTransferPage extends PageBase {
 
   @PageBase.OnInit()
   protected async initChainInfo(): Promise<void> {
-    // The one that this window shows: the stored one may have been chosen in another.
+    // The wallet that this window shows. The stored one may have been chosen in another window.
     const active = this.wallets.lastWalletActivate_subject.value;
     if (!active) {
       this.nav.back();
@@ -148,7 +148,7 @@ export class HomeTransferPage extends PageBase {
     this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
       this.currentAddressAssets = balances[address] ?? {};
-      void this.settleFee(); // whoever did not answer before may do so now
+      void this.settleFee(); // ask again if the server did not answer before
     });
     const { assetType, QR_address, amount } = this.query;
     if (!(await this.selectAsset(assetType))) return void this.nav.back();
@@ -156,7 +156,10 @@ export class HomeTransferPage extends PageBase {
     if (amount) this.fillIn('amount', amount);
   }
 
-  /** The first asset where none is named. Answers whether the payer has it, and tells the user if not. */
+  /**
+   * Selects an asset, or the first one if none is named. If the payer does not have it, tells the user and returns
+   * false.
+   */
   private async selectAsset(assetType?: string): Promise<boolean> {
     const { assets } = await this.walletStore.getPublicAddressInfo(this.payer!.addressKey);
     const asset = assets.find((asset) => !assetType || asset.assetType === assetType);
@@ -167,7 +170,7 @@ export class HomeTransferPage extends PageBase {
     } else {
       await this.alert({
         headerTitle: hintTitle,
-        // A scanned code may name anything, a whole sentence too: the app says only what it knows.
+        // A scanned code may contain any text, even a whole sentence: show only symbols that the app knows.
         bodyMessage: isKnownSymbol(assetType)
           ? $localize`:@@transfer.missingAsset:The current address does not have ${assetType}:asset: assets and cannot be transferred.`
           : $localize`:@@transfer.missingUnknownAsset:The current address does not have the requested asset and cannot transfer it.`,
@@ -199,7 +202,7 @@ export class HomeTransferPage extends PageBase {
     }
   }
 
-  /** Whether the address is the payer's, in any of the chain's spellings. */
+  /** Whether the address is the payer's, however it is spelled. */
   private isOwn(address: string): Promise<boolean> {
     return this.chains.isAddressEqual(this.payer!.chain.chain, address, this.payer!.address);
   }
@@ -292,7 +295,7 @@ export class HomeTransferPage extends PageBase {
     return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee: payer.fee };
   }
 
-  /** Why the balance is not known, if it is not. */
+  /** Why the balance is unknown, or undefined if it is known. */
   private get missingBalance(): string | undefined {
     if (!this.asset || this.currentAddressAssets[this.asset.assetType] !== undefined) return undefined;
     return this.wallets.isOutdated()
@@ -307,7 +310,7 @@ export class HomeTransferPage extends PageBase {
     this.fillIn('amount', this.allAmount);
   }
 
-  /** The same digits, typed later or for another asset, mean no more than they say. */
+  /** If the user types the amount of "All", or chooses another asset, it is an ordinary amount. */
   @PageBase.OnInit()
   protected watchAmount(): void {
     this.takeUntilDestroy(this.form.controls.amount.valueChanges).subscribe((amount) => {
@@ -315,7 +318,7 @@ export class HomeTransferPage extends PageBase {
     });
   }
 
-  private checkAmountAnew(): void {
+  private recheckAmount(): void {
     const { amount } = this.form.controls;
     if (amount.value && amount.value === this.allAmount) this.fullAssets();
     else amount.updateValueAndValidity();
@@ -344,7 +347,7 @@ export class HomeTransferPage extends PageBase {
       const signed = passwords && (await this.payments.sign(payment, passwords[0]));
       if (!signed) return;
       const isAccepted = await this.payments.deliver(signed);
-      void this.wallets.getActivateWalletAssets(); // the next payment begins with what is left
+      void this.wallets.getActivateWalletAssets(); // so that the next payment begins with the new balance
       if (!this.isDestroyed) await this.leave({ assetType, decimals, addressKey, chain: chain.chain });
       if (isAccepted) void ToastPlugin.show(sentText);
     } catch (error) {
@@ -352,7 +355,7 @@ export class HomeTransferPage extends PageBase {
     }
   });
 
-  /** Opens the history; or goes back where that cannot be loaded, since a form that stays would be sent again. */
+  /** Opens the asset's history. If that cannot be loaded, goes back: users would send a form again that stays open. */
   private async leave(asset: Omit<TransferResult, 'fromTransaction'>): Promise<void> {
     this.returnValue$.return({ ...asset, fromTransaction: true });
     try {

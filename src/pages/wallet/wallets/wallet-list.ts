@@ -19,7 +19,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 
-/** A chain's colour, and a text that can be read on it. */
+/** A chain's colour, with a text colour that is readable on it. */
 @Pipe({ name: 'bgcolor' })
 export class BgcolorPipe implements PipeTransform {
   transform(chain: string, fallback = 'bg-black text-white'): string {
@@ -48,11 +48,11 @@ const ALL_CHAINS = '*';
 })
 export class HomeWalletListComponent {
   readonly walletList = input.required<WalletListData>();
-  /** Marks the selected wallet. */
+  /** Whether to mark the active wallet. */
   readonly selectable = input(false, { transform: booleanAttribute });
-  /** Whose main wallets cannot be chosen. */
+  /** Addresses whose main wallets cannot be chosen. */
   readonly disabledAddressList = input<readonly string[]>([]);
-  /** Where a backup leads back to; without it none is offered. */
+  /** The page to which a backup returns. Without it, the list offers no backup. */
   readonly backUrl = input<PageAddress>();
   readonly clickWalletItem = output<WalletItemClick>();
 
@@ -89,7 +89,7 @@ export class HomeWalletListComponent {
     return isImported(wallet) && wallet.skipBackup === true && this.backUrl() !== undefined;
   }
 
-  /** Of the identity wallet, or of an imported one. */
+  /** Backs up an imported wallet, or the identity wallet if none is given. */
   protected backUp(wallet?: ActiveWallet): void {
     void this.links.backUp(this.backUrl()!, wallet && isImported(wallet) ? wallet : undefined);
   }

@@ -16,7 +16,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** In a sheet: answers the wallet that is tapped. */
+/** A sheet that returns the wallet that the user taps. */
 @Component({
   selector: 'ky-select-wallet-list-page',
   imports: [HomeWalletListComponent, PAGE_KIT],
@@ -44,7 +44,7 @@ declare module '#shell/framework/navigation' {
 })
 export class SelectWalletListPage extends PageBase {
   readonly walletList = input.required<WalletListData>();
-  /** Where a backup leads back to. With it, the wallets can be managed, too. */
+  /** The page to which a backup returns. With it, the sheet also has a button to manage the wallets. */
   readonly backUrl = input<PageAddress>();
   @Output() readonly returnValue$ = new ReturnValueSubject<ActiveWallet>();
 }
