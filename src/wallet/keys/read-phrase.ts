@@ -89,8 +89,8 @@ async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
 }
 
 /**
- * Valid phrases with the nearest words of the list in place of the wrong ones, of which there may be two at most: for
- * more, there are too many combinations.
+ * Replaces the wrong words by the nearest words of the list, in all combinations, of which some may be invalid phrases.
+ * More than two wrong words would have too many combinations.
  */
 async function withoutSlip(words: readonly string[], { language, list, places }: Slip): Promise<string[]> {
   if (places.length > 2 || words.length % 3) return [];
@@ -98,7 +98,7 @@ async function withoutSlip(words: readonly string[], { language, list, places }:
   for (const place of places) {
     const distances = list.map((word) => editDistance(words[place], word));
     const least = Math.min(...distances);
-    // No word is near one that differs from it in every letter, as a Chinese character does.
+    // A word with no letter in common is not near. That is always so with Chinese characters.
     const nearest = least < words[place].length ? list.filter((_, i) => distances[i] === least) : [];
     versions = versions.flatMap((version) => nearest.map((word) => version.with(place, word)));
   }

@@ -61,7 +61,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     });
   };
 
-  /** Changes what is remembered of payments, in one step: another window may pay at the same moment. */
+  /** Changes the list of sent payments in one step: another window may pay at the same moment. */
   readonly updateSentPayments = (
     addressKey: AddressKey,
     change: (known: readonly SentPayment[]) => readonly SentPayment[],

@@ -4,7 +4,7 @@ import { openKey, RecordProtection, SecretsLostError } from './protected-records
 import type { SecureKeyStore } from './secure-key-store';
 import type { VerifyTokenInfo } from './wallet-records';
 
-/** What the device keeps for the operator's services. */
+/** Stores the data that the operator's services need on this device. */
 export class KyvoDataStorage {
   private readonly database = new Database('kyvo-idb', 9, [
     'authorized',
@@ -63,8 +63,8 @@ export class KyvoDataStorage {
   }
 
   /**
-   * Stores the operator's answer to a list of authorisations. If some were added or removed since it was sent, they
-   * stay so, and the list has to be sent again.
+   * Stores the operator's answer to a list of authorisations. If the stored list has changed since it was sent, it
+   * keeps the changes and has to be sent again.
    */
   async renewAuthorized(
     deviceId: string,
