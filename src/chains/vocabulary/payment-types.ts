@@ -63,7 +63,7 @@ export enum WithdrawOrderStateID {
   SUCCESS = 3,
 }
 
-/** The coarse state of a recharge, and of a redemption and a swap as well. */
+/** The coarse state of a recharge, a redemption or a swap. */
 export enum RechargeRecordState {
   PENDING = 1,
   TO_BE_POSTED = 2,
@@ -115,7 +115,7 @@ export interface OrderTxInfo {
   readonly feeInfo?: OrderFeeInfo;
 }
 
-/** In smallest units of the chain's main asset; Ethereum's family has gas instead, Tron its points beside it. */
+/** In the smallest unit of the chain's main asset. EVM chains name the gas instead of a fee. */
 export interface OrderFeeInfo {
   readonly fee?: string;
   readonly netFee?: string;

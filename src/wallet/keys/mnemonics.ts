@@ -33,9 +33,9 @@ export async function findPhraseErrors(phrase: string, language?: string): Promi
   if (!languages.length) return 'Cannot be matched to any language';
 
   const lists = await Promise.all(languages.map(wordlists.getWordList));
-  const stranger = words.find((word) => !lists[0].includes(word));
-  if (stranger !== undefined) {
-    return `${stranger} not in wordlist, did you mean ${await findNearestWord(stranger, languages[0])}?`;
+  const unknownWord = words.find((word) => !lists[0].includes(word));
+  if (unknownWord !== undefined) {
+    return `${unknownWord} not in wordlist, did you mean ${await findNearestWord(unknownWord, languages[0])}?`;
   }
   // English and French share some words, under different numbers, so the phrase may be valid in either.
   const valid = await Promise.all(lists.map((list) => bip39.validateMnemonic(phrase, list)));

@@ -85,18 +85,18 @@ export class AddressCheck {
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
-      // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
+      // A thief can write a record with his own key, but not with the phrase that all of the identity's wallets have.
       const belongsToIdentity = isOfIdentity(wallet, lists ?? (await this.readLists()));
       const identity = belongsToIdentity && (await this.walletStore.getWalleterInfo());
       if (identity && info.mnemonic !== identity.mnemonic) return false;
     } catch (error) {
-      // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
+      // A thief can also damage the key, or write nonsense. Other errors prove nothing: the wallet may be deleted.
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
       return !(isDamaged || error instanceof TypeError || error instanceof RangeError);
     }
     if (!info.privateKey && !info.mnemonic) return false;
     try {
-      return await this.chains.isAddressEqual(chain, await this.madeBy(info, chain), address);
+      return await this.chains.isAddressEqual(chain, await this.addressFrom(info, chain), address);
     } catch (error) {
       this.console.warn(error);
       return error instanceof CodeUnavailableError;
@@ -108,7 +108,7 @@ export class AddressCheck {
    * of the encrypted phrase beside a key of his own. Without a network, the code that reads phrases may be missing:
    * then the key has to do.
    */
-  private async madeBy({ mnemonic, privateKey }: ChainAddressInfo, chain: string): Promise<string> {
+  private async addressFrom({ mnemonic, privateKey }: ChainAddressInfo, chain: string): Promise<string> {
     const { coinId } = this.chains.getChainInfo(chain);
     try {
       if (mnemonic)

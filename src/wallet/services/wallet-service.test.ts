@@ -43,7 +43,7 @@ const imported: ImportedWallet = {
 /** Waits for work that the app does by itself, which takes a busy machine a while. */
 const until = (check: () => unknown) => vi.waitFor(check, 15_000);
 
-/** How the wallet server answers a request for an address's assets, and for one balance. It answers no other requests. */
+/** The wallet server's answers to requests for an address's assets, and for one balance. Others get null. */
 let answer: () => Promise<unknown>;
 let balanceOf: (assetType: string) => unknown;
 const ask = async (path: string, query?: { assetType: string }) => {

@@ -1,6 +1,6 @@
 import type { CryptoService } from '#wallet/crypto/crypto-service';
 import { Database } from './database';
-import { openKey, RecordProtection, SecretsLostError } from './protected-records';
+import { unlockedKey, RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { VerifyTokenInfo } from './wallet-records';
 
@@ -24,7 +24,7 @@ export class KyvoDataStorage {
     // The key may be replaced when it is lost, because the app can ask for a new token.
     this.protection = new RecordProtection(
       crypto,
-      openKey(keyStore, 'kyvo-data'),
+      unlockedKey(keyStore, 'kyvo-data'),
       ['token'],
       async () => false,
     );

@@ -2,7 +2,7 @@ import type { CryptoService } from '#wallet/crypto/crypto-service';
 import type { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database } from './database';
-import { openKey, RecordProtection } from './protected-records';
+import { unlockedKey, RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-records';
@@ -43,7 +43,7 @@ export class MainWalletStorage {
   private readonly addresses = this.database.table<MainWalletAddressInfo>('chainAddress');
   private readonly protection: RecordProtection = new RecordProtection(
     this.crypto,
-    openKey(this.keyStore, 'wallet-v2-data'),
+    unlockedKey(this.keyStore, 'wallet-v2-data'),
     ['mnemonic', 'privateKey', 'importPhrase'],
     async () => this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
   );

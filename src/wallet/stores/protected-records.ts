@@ -23,7 +23,7 @@ export interface DataKey {
 }
 
 /** A key that no password locks. */
-export const openKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
+export const unlockedKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
   read: () => keyStore.read(alias),
   create: () => keyStore.create(alias),
   isClosed: async () => false,

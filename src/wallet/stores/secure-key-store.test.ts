@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { sleep } from '#toolkit/deferred';
 import { CryptoService } from '#wallet/crypto/crypto-service';
 import { phone } from '#wallet/testing/phone';
-import { openKey, RecordProtection, SecretsLostError } from './protected-records';
+import { unlockedKey, RecordProtection, SecretsLostError } from './protected-records';
 import { PhoneKeyStore } from './secure-key-store';
 
 it('creates one key for parallel calls on a phone, and finds it at the next start', async () => {
@@ -84,7 +84,7 @@ it('an unreadable key that no secret needs does not prevent a new wallet', async
 const protectionBy = (own: ReturnType<typeof phone>, holdsSecrets: boolean) =>
   new RecordProtection(
     new CryptoService(),
-    openKey(new PhoneKeyStore(own), 'wallets'),
+    unlockedKey(new PhoneKeyStore(own), 'wallets'),
     ['phrase'],
     async () => holdsSecrets,
   );

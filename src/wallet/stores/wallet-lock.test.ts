@@ -9,7 +9,7 @@ import type * as Digests from '#wallet/crypto/digests';
 import { toBytes } from '#wallet/crypto/digests';
 import { phone } from '#wallet/testing/phone';
 import { Database } from './database';
-import { openKey, RecordProtection } from './protected-records';
+import { unlockedKey, RecordProtection } from './protected-records';
 import { BrowserKeyStore, PhoneKeyStore, type SecureKeyStore } from './secure-key-store';
 import { WalletDataStorage } from './wallet-data-storage';
 import type { NotMainWallet, Walleter } from './wallet-records';
@@ -32,12 +32,12 @@ const start = (keys: SecureKeyStore = new BrowserKeyStore()) =>
   new WalletDataStorage(new CryptoService(), keys, {}, logger);
 
 const devices = {
-  'a browser': () => () => new BrowserKeyStore(),
-  'a phone': () => {
+  'in a browser': () => () => new BrowserKeyStore(),
+  'on a phone': () => {
     const own = phone();
     return () => new PhoneKeyStore(own);
   },
-  'a phone without a strong check': () => {
+  'on a phone without a strong check': () => {
     const own = phone({ hasStrongCheck: false });
     return () => new PhoneKeyStore(own);
   },
@@ -106,7 +106,7 @@ async function countLocks(keys: SecureKeyStore): Promise<number> {
 const ON = { passwordLock: true };
 const BY_FINGER = { passwordLock: true, fingerprint: true };
 
-describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
+describe.each(Object.entries(devices))('%s', (_device, makeDevice) => {
   it.each<[name: string, before: Partial<Walleter>, change: (store: WalletDataStorage) => Promise<unknown>]>([
     ['switching the lock on', {}, switchOn],
     [
@@ -161,7 +161,7 @@ describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
 async function isOpenToThief(keys: SecureKeyStore = new BrowserKeyStore()): Promise<boolean> {
   const thief = new RecordProtection(
     new CryptoService(),
-    openKey(keys, 'wallet-data'),
+    unlockedKey(keys, 'wallet-data'),
     ['mnemonic'],
     async () => true,
   );

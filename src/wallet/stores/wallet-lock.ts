@@ -69,7 +69,7 @@ export class WalletLock {
     const { passwordLock, fingerprint } = { ...current, ...fields };
     const { password } = fields;
     if (!passwordLock) return key;
-    if (fingerprint && (await this.admitFinger(key, stored, fields.fingerprint)) === 'unlocked key')
+    if (fingerprint && (await this.admitFingerprint(key, stored, fields.fingerprint)) === 'unlocked key')
       return key;
     if (typeof password === 'string') return this.key.lockWith(password, key);
     // A copied hash can't lock the key, because it doesn't tell the password: the next sign-in locks the key.
@@ -85,7 +85,7 @@ export class WalletLock {
    * fingerprints that it knows at that moment. If the phone can't do that, the key has to stay unlocked. Returns
    * undefined if no fingerprint can open the key.
    */
-  private async admitFinger(
+  private async admitFingerprint(
     key: Uint8Array,
     stored: StoredKey,
     isSwitchedOn?: boolean,
@@ -135,7 +135,7 @@ export class WalletLock {
     }
     if (tellsSecret(current.passwordTips ?? '', typed)) fields.passwordTips = '';
     const { passwordLock, fingerprint } = current;
-    if (stored && passwordLock && fingerprint && !(await this.admitFinger(key, stored)))
+    if (stored && passwordLock && fingerprint && !(await this.admitFingerprint(key, stored)))
       fields.fingerprint = false;
     const hasChange = Object.keys(fields).length > 0;
     await this.changeInTurn(key, fields, async () => hasChange && this.record.update(fields));
