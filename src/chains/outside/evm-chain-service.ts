@@ -259,7 +259,7 @@ abstract class EvmChainService extends OutsideChainService {
   }
 
   /**
-   * Takes the network's number from the server, because test networks are replaced from time to time. Never that of a
+   * Takes the chain id from the server, because test networks are replaced from time to time. Never takes the id of a
    * public network.
    */
   private async adoptChainId(): Promise<void> {

@@ -11,7 +11,7 @@ export interface ChainAccount {
 
 /**
  * The account m/44'/coin type'/0'/0/index of a BIP-39 seed. Bitcoin has a path of its own for each purpose (44, 49, 84,
- * 86), as other wallets do.
+ * 86), as in other wallets.
  */
 export async function calcForDerivationPath(
   coinKey: string,

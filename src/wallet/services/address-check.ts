@@ -27,7 +27,7 @@ export class AddressCheck {
    */
   private readonly found = signal<ReadonlyMap<string, boolean>>(new Map());
 
-  /** Whether the address is known to belong to another key than the wallet's. Nobody must be asked to pay to it. */
+  /** Whether the address is known to belong to another key than the wallet's. The app must ask nobody to pay to it. */
   isForeign(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === false;
   }

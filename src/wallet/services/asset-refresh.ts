@@ -103,9 +103,7 @@ export class AssetRefresh {
       );
   }
 
-  /**
-   * The asset's picture: the one that the chain reports, nothing where the app has its own, or else a generated one.
-   */
+  /** The asset's logo: the one that the chain reports, none if the app has its own, or else a generated one. */
   private async logoOf(
     chain: string,
     asset: ChainAddressAsset,
@@ -154,8 +152,8 @@ export function mergeAssets(
 }
 
 /**
- * The report of an asset. Anybody can issue a token under the name of another, so where a report names the contract,
- * only that counts.
+ * The report of an asset. Anybody can issue a token under another token's name, so if a report names the contract, only
+ * the contract counts.
  */
 function reportOf(
   { assetType, contractAddress }: ChainAddressAsset,

@@ -38,7 +38,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     }));
   };
 
-  /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
+  /** Merges assets by their type. A stored asset only takes the new amount and logo; a new asset is appended. */
   readonly updateChainAddressAssetsInfo = (
     addressKey: AddressKey,
     assets: readonly ChainAddressAsset[],

@@ -28,7 +28,7 @@ const LET_GO_MS = 5000;
 
 type Transaction<Mode extends IDBTransactionMode> = IDBPTransaction<unknown, string[], Mode>;
 
-/** A named IndexedDB database of tables whose keys are texts given by the writer. It opens at its first use. */
+/** An IndexedDB database with tables whose keys are texts. It opens at its first use. */
 export class Database {
   private connection?: Promise<IDBPDatabase>;
 

@@ -27,7 +27,7 @@ const active = { chain: CHAIN_NAME.Tron, addressKey: 'Tron-T1' } as Walleter['la
 const identity = { name: 'me', mnemonic: PHRASE, passwordTips: '', lastWalletActivate: active };
 
 const logger = { error: vi.fn() };
-/** A start of the app, or another window of it. */
+/** Starts the app, or opens another window of it. */
 const start = (keys: SecureKeyStore = new BrowserKeyStore()) =>
   new WalletDataStorage(new CryptoService(), keys, {}, logger);
 
