@@ -20,10 +20,10 @@ import { isInternalChain } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 
 /**
- * What a transaction of an internal chain changes for an address: "- 1.5 RVLN", or "DP: + …" for a thing with a name of
- * its own, which `entityId` gives in full.
+ * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". For a holding, the
+ * text is "DP: + …" with a shortened name, and `entityId` has the whole name.
  * @param context the address, and its chain
- * @param shorten long names, for a place in a list
+ * @param shorten shortens long names, for lists
  */
 export function describeTransactionAmountChange(
   transaction: TransactionJson,
@@ -36,19 +36,19 @@ export function describeTransactionAmountChange(
   const moved = movementsOf(transaction, chainName).filter(
     ({ from, to }) => from === address || to === address,
   );
-  // Who moved nothing has paid the fee alone.
+  // A sender whose transaction moves nothing has still paid the fee.
   const own = moved.length || transaction.senderId !== address ? moved : [feeOf(transaction)];
-  const thing = own.find(isThing);
+  const holding = own.find(isHolding);
   const texts = own.map((movement) => {
     const { from, amount, assetType, sourceChainMagic: source } = movement;
     const name = shorten ? addressHidden(assetType) : assetType;
     // An asset of another chain may have the same name as this chain's own.
     const symbol = source && source !== transaction.fromMagic ? `${assetType} (${source})` : assetType;
-    const moved = isThing(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
+    const moved = isHolding(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
     return `${from === address ? '-' : '+'} ${moved}`;
   });
-  const label = thing ? `${LABELS[thing.parentAssetType!]}: ` : '';
-  return { detection: label + texts.join(', '), entityId: thing?.assetType ?? '' };
+  const label = holding ? `${LABELS[holding.parentAssetType!]}: ` : '';
+  return { detection: label + texts.join(', '), entityId: holding?.assetType ?? '' };
 }
 
 const LABELS: Readonly<Record<number, string>> = {
@@ -59,7 +59,8 @@ const LABELS: Readonly<Record<number, string>> = {
 };
 
 /**
- * A transfer from one account to another. New things have no sender, and what the chain itself keeps has no receiver.
+ * Something that passes from one account to another. New assets and holdings have no sender, and what the chain itself
+ * keeps has no receiver.
  */
 interface Movement {
   readonly from?: string;
@@ -72,7 +73,7 @@ interface Movement {
   readonly parentAssetType?: PARENT_ASSET_TYPE;
 }
 
-function isThing({ parentAssetType }: Movement): boolean {
+function isHolding({ parentAssetType }: Movement): boolean {
   return parentAssetType !== undefined && parentAssetType !== PARENT_ASSET_TYPE.ASSETS;
 }
 
@@ -105,13 +106,13 @@ const arrives = (moved: Movement, { recipientId: to }: TransactionJson): Movemen
 
 const offers = ({ offered }: Sides, { senderId: from }: TransactionJson): Movement[] =>
   offered.map((item) => ({ ...item, from }));
-/** Whoever accepts an offer gets what was offered, and pays whoever made it. */
+/** The account that accepts an offer gets what was offered, and pays the account that made the offer. */
 const accepts = ({ offered, wanted }: Sides, { senderId, recipientId }: TransactionJson): Movement[] => [
   ...offered.map((item) => ({ ...item, to: senderId })),
   ...wanted.map((item) => ({ ...item, from: senderId, to: recipientId })),
 ];
 
-const thing = (parentAssetType: PARENT_ASSET_TYPE, assetType: string): Movement => ({
+const holding = (parentAssetType: PARENT_ASSET_TYPE, assetType: string): Movement => ({
   parentAssetType,
   assetType,
   amount: '1',
@@ -125,7 +126,7 @@ const coins = (
 
 const { DAPP, LOCATION_NAME, ENTITY, CERTIFICATE } = PARENT_ASSET_TYPE;
 
-/** What is done at once by a transaction that holds others. */
+/** The movements of carried transactions, which take effect at once. */
 const carries = (carried: readonly (TransactionJson | undefined)[], chain: string): Movement[] =>
   carried.flatMap((inner) => (inner ? movementsOf(inner, chain) : []));
 
@@ -161,21 +162,21 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   TO_EXCHANGE_ANY_MULTI_ALL: (offer, body) => offers(sidesOfMultiAll(offer), body),
   BE_EXCHANGE_ANY_MULTI_ALL: (acceptance, body) => accepts(sidesOfMultiAll(acceptance), body),
 
-  DAPP: ({ dappid }, body) => arrives(thing(DAPP, dappid), body),
+  DAPP: ({ dappid }, body) => arrives(holding(DAPP, dappid), body),
   DAPP_PURCHASING: ({ dappAsset }, body) =>
     coins(dappAsset.purchaseAsset, body, { from: body.senderId, to: body.recipientId }),
   LOCATION_NAME: ({ name, operationType }, body) => {
     const isCancelled = operationType === LOCATION_NAME_OPERATION_TYPE.CANCEL;
-    return (isCancelled ? leaves : arrives)(thing(LOCATION_NAME, name), body);
+    return (isCancelled ? leaves : arrives)(holding(LOCATION_NAME, name), body);
   },
   ISSUE_ENTITY: (record, body) => issues([record], record, body),
   ISSUE_ENTITY_MULTI: (record, body) => issues(record.entityStructList, record, body),
   DESTROY_ENTITY: ({ entityId, entityFactory: { entityFrozenAssetPrealnum: deposit } }, body) => [
-    ...leaves(thing(ENTITY, entityId), body),
+    ...leaves(holding(ENTITY, entityId), body),
     ...coins(deposit, body, { to: body.senderId }),
   ],
-  ISSUE_CERTIFICATE: ({ certificateId }, body) => arrives(thing(CERTIFICATE, certificateId), body),
-  DESTROY_CERTIFICATE: ({ certificateId }, body) => leaves(thing(CERTIFICATE, certificateId), body),
+  ISSUE_CERTIFICATE: ({ certificateId }, body) => arrives(holding(CERTIFICATE, certificateId), body),
+  DESTROY_CERTIFICATE: ({ certificateId }, body) => leaves(holding(CERTIFICATE, certificateId), body),
   ISSUE_ENTITY_FACTORY_V1: ({ entityPrealnum }, body, chain) =>
     coins(factoryPrice(entityPrealnum, chain), body, { from: body.senderId }),
 
@@ -199,7 +200,7 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   MACRO: nothing,
 };
 
-/** What a certificate takes from one chain to another. */
+/** The asset that a certificate takes from one chain to another. */
 function migrated({ migrateCertificate }: RecordOf<'EMIGRATE_ASSET'>): Movement {
   const { body } = JSON.parse(migrateCertificate) as MigrateCertificate;
   const [, sourceChainMagic] = body.fromChainId.split('/');
@@ -212,7 +213,7 @@ function migrated({ migrateCertificate }: RecordOf<'EMIGRATE_ASSET'>): Movement 
   };
 }
 
-/** New entities, the deposit that is frozen for them, and what the possessor of their factory is paid. */
+/** New entities, the deposit that is frozen for them, and the payment to the possessor of their factory. */
 function issues(
   entities: readonly { readonly entityId: string }[],
   {
@@ -224,13 +225,13 @@ function issues(
   const { senderId: from } = body;
   const ofAll = (amount: string) => String(BigInt(amount) * BigInt(entities.length));
   return [
-    ...entities.flatMap(({ entityId }) => arrives(thing(ENTITY, entityId), body)),
+    ...entities.flatMap(({ entityId }) => arrives(holding(ENTITY, entityId), body)),
     ...coins(ofAll(entityFactory.entityFrozenAssetPrealnum), body, { from }),
     ...(to === from ? [] : coins(ofAll(entityFactory.purchaseAssetPrealnum), body, { from, to })),
   ];
 }
 
-/** What is destroyed of the main asset for a factory of so many entities. */
+/** The amount of the main asset that is destroyed for a factory of this many entities. */
 function factoryPrice(entities: string, chain: string): string {
   const perCoin = BigInt(isInternalChain(chain) ? chainTable[chain].entitiesPerCoin : 1);
   return String((BigInt(entities) * 10n ** 8n + perCoin - 1n) / perCoin);

@@ -23,9 +23,9 @@ export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, '
 /** One of an outside chain's three networks. */
 export interface OutsideNetworkConfig extends ChainConfig {
   readonly network: ChainNetwork;
-  /** The number that Ethereum's family signs into every transaction. */
+  /** EVM chains only: the chain id, which is part of every signed transaction. */
   chainId?: number;
-  /** The coin by which the wallet derives its keys. */
+  /** The coin whose parameters are used to derive keys. */
   readonly coinId: string;
 }
 
@@ -33,13 +33,13 @@ export type ConfigOf<Chain extends CHAIN_NAME> = Chain extends InternalChain
   ? ChainNetworkConfig
   : OutsideNetworkConfig;
 
-/** Which network each chain runs on. A changed setting takes effect at the next start. */
+/** The settings of each chain, on the network that it uses. A changed network takes effect at the next start. */
 @Injectable({ providedIn: 'root' })
 export class ChainConfigs {
   private readonly environment = inject(Environment);
   private readonly chosen = new Map<CHAIN_NAME, ChainConfig>();
 
-  /** The chain's settings, in one record for the app's whole run. */
+  /** The chain's settings. All callers share one record, because the chain id of an EVM chain may change in it. */
   get<Chain extends CHAIN_NAME>(chain: Chain): ConfigOf<Chain>;
   get(chain: CHAIN_NAME): ChainConfig {
     let config = this.chosen.get(chain);

@@ -40,15 +40,15 @@ export enum FROM_TYPE {
 }
 
 /**
- * What every chain offers. All methods are asynchronous, because the code of a chain is loaded with the first call.
+ * The functions that every chain offers. All of them are asynchronous, because the first call loads the chain's code.
  * Amounts are whole numbers of the asset's smallest unit, as texts, unless described as decimal texts.
  */
 export interface ChainServiceInterface<Transaction = unknown> {
   readonly config: ChainConfig;
   isAddress(address: string): Promise<boolean>;
   /**
-   * Whether nobody can have a key of the address, so that what is sent there is lost.
-   * @param contracts of tokens, beside those that the app knows
+   * Whether nobody can have a key of the address, so that coins sent there are lost.
+   * @param contracts contracts of tokens, besides those that the app knows
    */
   isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean>;
   getAddressByPrivateKey(privateKey: string): Promise<string>;
@@ -70,7 +70,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
-   * What came of an earlier payment that this one could repeat. Nothing if there is none, or if all is well with it. An
+   * The state of an earlier payment that this one could repeat. Undefined if the user doesn't have to be asked. An
    * arrival is reported until the next payment to the same receiver.
    */
   earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
@@ -81,7 +81,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Whether the transaction has expired. If the chain does not have it by then, it will never have it. */
   isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
-  /** @param assetType every asset's when empty */
+  /** @param assetType if empty, the transactions of all assets */
   getAssetTypePendingTrans(
     address: string,
     assetType?: string,
@@ -93,8 +93,8 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** The signed authorisation of the key's address for the device. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
   /**
-   * The meaning of the text's signature, which may differ from the text. Fails if the signature would be valid for a
-   * chain or for the operator.
+   * Returns the text that a signature of the message would confirm, which may differ from the message. Throws if the
+   * signature would be valid for a chain or for the operator.
    */
   readMessage(message: string): Promise<string>;
   /** @param secret the mnemonic on internal chains, the private key on the others */
@@ -117,7 +117,7 @@ export interface CreateTransactionArgs {
   receiveAddress: string;
   amount: string;
   assetType: string;
-  /** In Ethereum's family: the most that may be paid. */
+  /** On EVM chains, the highest fee that may be paid. */
   fee?: string;
   fromType?: FROM_TYPE;
 
@@ -135,7 +135,7 @@ export interface CreateTransactionArgs {
   /** The token's contract; missing for the main asset. */
   contractAddress?: string;
   chainSymbol?: string;
-  /** How many transactions of the sender are signed before this one, to be sent together with it. */
+  /** For transactions that are sent together: how many of them the sender has signed before this one. */
   turn?: number;
   gasLimit?: string | number;
   gasPrice?: string | number;
@@ -144,7 +144,7 @@ export interface CreateTransactionArgs {
   /** Bitcoin: the outputs that the sender can spend. */
   utxos?: readonly BitcoinOutput[];
 
-  /** Tron: whether the receiver has no account yet. Making one costs `precisionInteger` sun. */
+  /** Tron: whether the receiver has no account yet. Creating one costs `precisionInteger` sun. */
   trxAddressNotActive?: boolean;
   assetBalance?: string;
   precisionInteger?: string;
@@ -154,10 +154,10 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
-  /** Ethereum's family: of several transactions with the same nonce, only one can be made. */
+  /** EVM chains: of several transactions with the same nonce, only one can be made. */
   readonly nonce?: string;
   readonly fee: string;
-  /** Missing where nothing is transferred. */
+  /** Missing if nothing is transferred. */
   readonly amount?: string;
   /** Internal chains: the signature by the pay password. */
   readonly trsSignSignature?: string;
@@ -166,15 +166,20 @@ export interface CreatedTransaction<Transaction = unknown> {
 }
 
 /**
- * What is known about a signed transaction that was sent. One that is "ordered" was taken with an order, whose history
- * shows it: the operator may bring it to the chain later. One that was "replaced" can never be made.
+ * What is known about a signed transaction that was sent:
+ * - "taken": the server has accepted it.
+ * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
+ * - "unknown": nobody has answered yet.
+ * - "refused": the server has refused it, but may still carry it out.
+ * - "replaced": another transaction has taken its nonce, so it can never be made.
  */
 export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
 /**
- * "open": the chain doesn't show the last payment to the same receiver, which may have been made all the same.
- * "openElsewhere": nor the very last one, to another receiver, which was never answered. "arrived": it has been made
- * after all.
+ * What the user has to know about an earlier payment:
+ * - "open": the chain doesn't show the last payment to the same receiver, which may still be made.
+ * - "openElsewhere": the chain doesn't show the very last payment, an unanswered one to another receiver.
+ * - "arrived": the payment has been made after all.
  */
 export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 
@@ -186,7 +191,7 @@ export interface SentTransaction<Transaction = unknown> {
   readonly note?: ExternalBroadcastDetail;
 }
 
-/** What the operator notes about a signed transaction of an outside chain. */
+/** Details that the operator stores with a signed transaction of an outside chain. */
 export interface ExternalBroadcastDetail {
   from: string;
   to: string;
@@ -201,9 +206,10 @@ export interface HistoryQuery {
   readonly page?: number;
   readonly pageSize: number;
 
-  /** Internal chains; the height is that of the first page, so that new blocks shift nothing. */
+  /** Internal chains only, like `assetType` and `height`. */
   readonly findType?: FIND_TRANS_TYPE;
   readonly assetType?: string;
+  /** The last block when the first page was read. With it, new blocks don't shift later pages. */
   readonly height?: number;
 
   /** The asset's decimals; outside chains only. */
@@ -270,7 +276,7 @@ export interface TokenPage {
 export interface TokenEntry {
   readonly assetType: string;
   readonly decimals: number;
-  /** Empty where the app has an icon of its own. */
+  /** Empty if the app has its own icon. */
   readonly logoUrl: string;
   /** The address of the issuer or contract. */
   readonly applyAddress?: string;
@@ -293,7 +299,7 @@ export function statusOfState(state: number | string): TRANS_STATUS {
 
 /** The private key has the wrong size for the chain. The message must not contain any of the key. */
 export class PrivateKeySizeError extends Error {
-  /** @param bytes what would be right */
+  /** @param bytes the right size */
   constructor(readonly bytes: number) {
     super('privateKey input error');
   }

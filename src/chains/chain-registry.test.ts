@@ -33,7 +33,7 @@ describe.each([
     ).get<ChainRegistry>(service);
   }
 
-  test('chains are listed with Caltris and Pellor first, then as the store wants it', () => {
+  test('lists the leading chain first, then chains with a priority, then the others by name', () => {
     const chains = registry();
     const names = (only?: boolean) => chains.supportChainList(only).map(({ chain }) => chain);
     expect(names()).toEqual(all);
@@ -44,7 +44,7 @@ describe.each([
     expect(() => without.getChainBalanceSubject('Tron')).toThrow('chain:Tron subject not found');
   });
 
-  test('an entry says where its chain can be looked at', () => {
+  test("an entry has the addresses of its chain's explorer", () => {
     const { icon, agreement, scanTx, decimals } = registry().getChainInfo('Tron');
     expect([icon, agreement, decimals]).toEqual(['Tron-trx', 'TRC20', 6]);
     expect(scanTx).toBe('https://tronscan.org/#/transaction/');
@@ -53,7 +53,7 @@ describe.each([
     );
   });
 
-  test('a build has its networks, unless a setting names another', () => {
+  test('each kind of build has its own networks, unless a setting names another', () => {
     const prefixes = (['production', 'test', 'development'] as const).map((kind) => {
       const { config } = registry(kind).getChainService(CHAIN_NAME.Virelle);
       return [config.magic, registry(kind).getChainService(CHAIN_NAME.Ethereum).config.chainId];
@@ -84,7 +84,7 @@ describe.each([
     expect(registry().getPrecisionInteger(amount, decimals, addend)).toBe(units);
   });
 
-  test('amounts that are none are refused, those that no page can show are cut', () => {
+  test('refuses invalid amounts, and cuts off digits that no page can show', () => {
     const chains = registry();
     for (const [amount, decimals] of [
       ['1', 0],
@@ -99,7 +99,7 @@ describe.each([
     expect(() => chains.getMaxDecimalsRangeAmount('1', 'x')).toThrow('decimals not a legal integer');
   });
 
-  test('addresses are compared as their chain writes them', async () => {
+  test('compares addresses by the rules of their chain', async () => {
     const chains = registry();
     expect(await chains.isAddressEqual('Ethereum', '0xAB', '0xab')).toBe(true);
     expect(await chains.isAddressEqual('Ethereum', '0xAB', 'ab')).toBe(true);
@@ -112,7 +112,7 @@ describe.each([
     expect(await chains.findChainWhichAddress(base58)).toEqual(['Tron']);
   });
 
-  test('a changed balance is a new map, which redraws its page', () => {
+  test('a changed balance creates a new map, so that its page is redrawn', () => {
     const chains = registry();
     const seen: object[] = [];
     chains.getChainBalanceSubject('Tron').subscribe((balances) => seen.push(balances));

@@ -79,7 +79,7 @@ interface AssetLogo {
   readonly logoUrl: string;
 }
 
-/** A stored address. `index` and `purpose` are only there if it is not the first account of the usual path. */
+/** A stored address. Without `index` and `purpose`, it is the first account of the usual derivation path. */
 export interface StoredAddress extends ChainAddressInfo {
   readonly index?: number;
   readonly purpose?: number;
@@ -128,7 +128,7 @@ export abstract class ChainRegistry {
     return this.completion.stop();
   }
 
-  /** Writes the device's authorisations when it has none. */
+  /** Creates the device's authorisations if it has none. */
   generateAuthorizedInfo(): Promise<void> {
     return this.completion.generateAuthorizedInfo();
   }
@@ -211,8 +211,8 @@ export abstract class ChainRegistry {
   }
 
   /**
-   * An address of the operator's, in the form that people know.
-   * @param chain where the operator doesn't name it, "41" tells an address of Tron's
+   * Converts an address from the operator's form to the one that users see.
+   * @param chain if the operator doesn't name it, an address that begins with "41" counts as Tron's
    */
   async fromOperatorAddress(
     address: string,
@@ -325,7 +325,7 @@ export abstract class ChainRegistry {
 
   // Tokens
 
-  /** What the operator knows about an outside chain's token. Each contract is asked for once. */
+  /** The operator's details of an outside chain's token. Each contract is requested only once. */
   async getExternalTokenDetailByChain(chain: string, contractAddress: string): Promise<unknown> {
     const key = `${chain}-${contractAddress}`;
     const known = await this.stores.tokens.getContractAddressTokenInfo(key);
@@ -339,7 +339,7 @@ export abstract class ChainRegistry {
     return information;
   }
 
-  /** The logo to show at once, and the way to the one that the chain may know. */
+  /** Returns a logo to show at once, and a function that asks the chain for its own logo. */
   async getAssetLogoUrl(
     chainName: InternalChain,
     assetType: string,
@@ -357,5 +357,5 @@ export abstract class ChainRegistry {
   }
 }
 
-/** Lists of wallets go by the priority itself; those of chains only ask whether there is one. */
+/** Chains with any priority come first, sorted by name. How high the priority is counts only in lists of wallets. */
 const rankOf = (chain: CHAIN_NAME): number => Number(chainTable[chain].priority === 0);

@@ -55,14 +55,14 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
-  // What came of a signed payment
+  // The result of a signed payment
 
-  /** When a new transaction expires; nothing on chains where transactions never do. */
+  /** When a transaction expires: a height on internal chains, a time on Tron. Undefined if it never expires. */
   protected endOf(_transaction: unknown): number | undefined {
     return undefined;
   }
 
-  /** Whether that moment has passed, by the time of the chain's last block, because phones' clocks may be wrong. */
+  /** Whether the chain has passed `end`. Its last block tells, because phones' clocks may be wrong. */
   protected async hasPassed(_end: number, _sendAddress: string, _receiver: string): Promise<boolean> {
     return false;
   }
@@ -96,15 +96,15 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   async hasArrived(sendAddress: string, txId: string): Promise<boolean> {
-    // Ask in this order: a block may take what waits meanwhile.
+    // Ask for the waiting transactions first: they may get into a block between the two requests.
     const waiting = await this.getAssetTypePendingTrans(sendAddress, '');
     const status = waiting.find(({ signature }) => signature === txId)?.status;
-    // Even if a block has it: who reads that it has failed pays again.
+    // A failed transaction has not arrived, even if a block contains it: users who read "failed" pay again.
     if (status === TRANS_STATUS.FAILED) return false;
     return status === TRANS_STATUS.BROADCASTED || this.isInBlock(txId);
   }
 
-  /** The answer of `hasTransactionInBlockById`, by as few requests as possible: somebody waits for it. */
+  /** Like `hasTransactionInBlockById`, but with as few requests as possible, because the user is waiting. */
   protected isInBlock(txId: string): Promise<boolean> {
     return this.hasTransactionInBlockById(txId);
   }
@@ -114,8 +114,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   /**
-   * Refuses to sign by a block from the future. A transaction that is valid only later could be refused now, paid
-   * again, and then be carried out as well.
+   * Refuses to date a transaction by a block from the future. If the transaction only became valid later, it could be
+   * refused now, paid again by the user, and then still be carried out.
    */
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
@@ -124,7 +124,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
       );
   }
 
-  /** The stored balance of an address while it is recent; else a new one. */
+  /** The last known balance of an address if it is recent, otherwise a new one. */
   protected async cachedBalance(
     address: string,
     force: boolean,
@@ -137,7 +137,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return balance;
   }
 
-  /** Fails if an address does not belong to this chain, or the amount is no whole number of units. */
+  /** Throws if an address does not belong to this chain, or if the amount is not a whole number of units. */
   protected async _findError(args: Pick<CreateTransactionArgs, 'receiveAddress' | 'sendAddress' | 'amount'>) {
     for (const name of ['receiveAddress', 'sendAddress'] as const) {
       if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);

@@ -22,8 +22,8 @@ export type ServiceOf<Chain extends CHAIN_NAME> = Chain extends keyof OutsideSer
   : InternalChainService;
 
 /**
- * One service for each chain. Until its first call, a chain has only its settings: keys, signing and the operator's
- * paths are not part of the app's first page.
+ * Creates one service for each chain. Before its first call, a service has only its settings: the code for keys,
+ * signatures and requests is not part of the app's first page.
  */
 @Injectable({ providedIn: 'root' })
 export class ChainServiceLoader {
@@ -38,7 +38,7 @@ export class ChainServiceLoader {
     return this.standIns.forceGet(chain) as ServiceOf<Chain>;
   }
 
-  /** Loads the service of a chain. Fails when its code cannot be loaded now. */
+  /** Loads the service of a chain. Throws if its code cannot be loaded now. */
   load(chain: CHAIN_NAME): Promise<ChainServiceInterface> {
     return this.loaders.forceGet(chain)();
   }

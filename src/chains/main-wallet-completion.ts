@@ -15,8 +15,8 @@ import { WalletCompletion } from './wallet-completion';
 const BITCOIN_PURPOSES = [44, 49, 84, 86];
 
 /**
- * Completes the identities of the second store, each of which lists its addresses. Those that were imported by private
- * key have only one.
+ * Completes the identities of `WalletDataStorageV2Service`, each of which lists its addresses. Identities that were
+ * imported by private key have only one.
  */
 export class MainWalletCompletion extends WalletCompletion {
   protected readonly walletStore = inject(WalletDataStorageV2Service);

@@ -2,7 +2,7 @@ import type { ChainAccount } from '#wallet/keys/chain-accounts';
 import type { ChainAddressInfo, ChainWallet } from '#wallet/stores/wallet-records';
 import type { ChainEntry } from './chain-registry';
 
-/** The record of a new address, with its chain's main asset alone. */
+/** The record of a new address, with only the chain's main asset. */
 export function newAddressInfo(entry: ChainEntry, account: ChainAccount, mnemonic: string): ChainAddressInfo {
   const { chain, symbol: assetType, decimals } = entry;
   const { address, privkey: privateKey, pubkey: publicKey } = account;

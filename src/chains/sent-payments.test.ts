@@ -15,7 +15,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-/** A phone that has sent payments, and a chain that shows those in `shown`, once their time has come. */
+/** A phone that has sent payments, and a chain that shows those in `shown` after the given milliseconds. */
 async function phoneThat(sent: readonly Sent[], shown: Record<string, number>) {
   const start = Date.now();
   let sentPayments: readonly SentPayment[] = [];
@@ -33,7 +33,7 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>) {
     if (txId in shown) return Date.now() - start >= shown[txId]!;
     throw new Error('time out');
   };
-  // At once, as from two windows.
+  // All at the same time, as if from several windows.
   await Promise.all(
     sent.map(([txId, receiver, state, nonce]) => payments.note('Tron-me', { txId, receiver, nonce }, state)),
   );
@@ -127,7 +127,7 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     { 1: never, 2: never },
     undefined,
   ],
-])('after a payment %s', async (_, sent, shown, asked) => {
+])('asks the right question after a payment %s', async (_, sent, shown, asked) => {
   expect(await (await phoneThat(sent, shown))('Bob')).toBe(asked);
 });
 
@@ -178,7 +178,7 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     { 1: never, 2: never },
     'open',
   ],
-  // The server had the first one, and named its nonce again.
+  // The server has the first payment, but has named its nonce again.
   [
     'in whose place another one was refused',
     [
@@ -197,18 +197,18 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     { 1: never, 2: never },
     'open',
   ],
-])("in Ethereum's family, after a payment %s", async (_, sent, shown, asked) => {
+])('on EVM chains, asks the right question after a payment %s', async (_, sent, shown, asked) => {
   expect(await (await phoneThat(sent, shown))('Bob', '6')).toBe(asked);
 });
 
-test('a refusal is believed after a day, silence never; an arrival is told of once', async () => {
+test('doubts a refusal for a day, and a missing answer for ever; reports an arrival until the next payment to its receiver', async () => {
   const sent: Sent[] = [
     ['1', 'Bob', 'refused'],
     ['2', 'Carol', 'unknown'],
     ['3', 'Dan', 'unknown'],
   ];
   const pay = await phoneThat(sent, { 1: never, 2: never, 3: now });
-  // Whoever pays others first is told of it again before paying Dan.
+  // Payments to others also report Dan's arrival, but only a payment to Dan settles it.
   expect([await pay('Eve'), await pay('Eve'), await pay('Dan')]).toEqual(['arrived', 'arrived', 'arrived']);
   vi.setSystemTime(Date.now() + DAY / 2);
   expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual(['open', 'open', undefined]);

@@ -4,30 +4,30 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, SentPayment } from '#wallet/stores/wallet-records';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
 
-/** How late a healthy server's history may show a payment. */
+/** How many milliseconds a healthy server may take to show a payment in its history. */
 const LATE_MS = 5000;
-/** For how long a refusal is doubted. */
+/** How many milliseconds after a refusal the payment may still be carried out. */
 const DOUBT_MS = 24 * 3_600_000;
 /** How many payments are remembered for each address. */
 const MOST_PAYMENTS = 50;
-/** The most important first. */
+/** Sorted by importance. */
 const ANSWERS = ['arrived', 'open', 'openElsewhere'] as const;
 
 /**
- * Remembers the last payment to each receiver. Only the server says what came of it, and could take the next one as
- * well: if the chain doesn't show the last payment, the user is asked before the next. Stored with the sender before a
- * payment is sent, because the app may be closed at any moment.
+ * Remembers the last payment to each receiver, so that nobody pays twice by mistake. A server may refuse a payment and
+ * still carry it out: while the chain doesn't show the payment, the user is asked before the next one. Payments are
+ * stored before they are sent, because the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
 export class SentPaymentStore {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /**
-   * Records what happened to a payment. An accepted one takes the place of earlier ones to its receiver, and of those
-   * that it excludes. What the user has been asked about only counts if it arrives within a day.
+   * Records what happened to a payment. An accepted payment replaces accepted ones to the same receiver, and all those
+   * with the same nonce. Other payments to this receiver are kept for a day, and reported only if they arrive.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
-    // Nobody is asked about an order's payment: the operator may send it later, and the history of the orders shows it.
+    // An order's payment causes no question: the operator may send it later, and the order's history shows it.
     const isExempt = state === 'ordered';
     const isTaken = state === 'unknown' ? undefined : isExempt || state === 'taken';
     const doubtEnd = Date.now() + DOUBT_MS;
@@ -47,8 +47,8 @@ export class SentPaymentStore {
   }
 
   /**
-   * What came of an earlier payment that a signed one could repeat. Nothing if all is well with it. The very last payment
-   * counts for every receiver until it is answered: shops give each invoice an address of its own.
+   * The state of an earlier payment that this one could repeat. Undefined if the user doesn't have to be asked. The
+   * very last payment counts for every receiver until it is answered, because shops give each invoice a new address.
    */
   async earlierPayment(
     addressKey: AddressKey,
@@ -74,20 +74,20 @@ export class SentPaymentStore {
       // Another window may have paid meanwhile.
       if (known.at(-1)?.txId !== last) end = Date.now() + LATE_MS;
       last = known.at(-1)?.txId;
-      // The phone may sleep between a look and what follows from it.
+      // Decide this before looking, because the phone may sleep meanwhile.
       const isLastLook = Date.now() >= end;
       const found = await Promise.all(known.map(look));
       const answer = ANSWERS.find((one) => found.includes(one));
-      // Also what has arrived gets some time: another window may be waiting for the server's answer.
+      // Wait after an arrival, too: another window may still get the server's answer.
       if (answer && !isLastLook) continue;
-      // Whoever pays others is told of an arrival, too, but could still pay its own receiver again.
-      const told = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
-      for (const one of told) await this.note(addressKey, one, 'taken');
+      // Settle only arrivals at this receiver. Those at others are reported again before the next payment to them.
+      const settled = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
+      for (const one of settled) await this.note(addressKey, one, 'taken');
       return answer;
     }
   }
 
-  /** Nothing for an unknown address, which has no payments. */
+  /** Empty for an unknown address, which has no payments. */
   private async read(addressKey: AddressKey): Promise<readonly SentPayment[]> {
     const stored = await this.walletStore.getPublicAddressInfo(addressKey).catch(() => undefined);
     return stored?.sentPayments ?? [];
@@ -97,6 +97,6 @@ export class SentPaymentStore {
 const hasReceiver = (payment: SentPayment, receiver: string): boolean =>
   payment.receiver.toLowerCase() === receiver.toLowerCase();
 
-/** Whether at most one of them can be made. */
+/** Whether at most one of the two payments can be made. */
 const excludes = (one: SentPayment, other: SentPayment): boolean =>
   one.txId === other.txId || (one.nonce !== undefined && one.nonce === other.nonce);

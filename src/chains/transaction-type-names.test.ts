@@ -12,7 +12,7 @@ import {
   RAVELIN_TRANSACTION_TYPE,
 } from './transaction-type-names';
 
-test('a code means what its chain says', () => {
+test('the same code can have another meaning on another chain', () => {
   const names = ['Caltris', 'Ravelin'].map((chain) =>
     ['AST-02', 'ECA-00'].map((code) => getTransactionTypeNameInfo(chain, code).typeName),
   );
@@ -30,7 +30,7 @@ test('a code means what its chain says', () => {
   ]);
 });
 
-test('every type of both tables has a name for people', () => {
+test('every type of both tables has a name for users', () => {
   const nameless = [
     ...Object.values(BASE_TRANSACTION_TYPE).map((code) => getTransactionTypeNameInfo('Caltris', code)),
     ...Object.values(RAVELIN_TRANSACTION_TYPE).map((code) => getTransactionTypeNameInfo('Ravelin', code)),
@@ -78,7 +78,7 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     'DP: + ravelin_01...89abcdef, - 2 ZUSK',
     '+ 2 ZUSK',
   ],
-])('the change that %s makes for either side', (code, asset, sender, recipient) => {
+])('describes what %s changes for the sender and the recipient', (code, asset, sender, recipient) => {
   const transaction = {
     type: `RVLN-RAVELIN-${code}`,
     senderId: 'bS',
@@ -95,19 +95,22 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
 test.each([
   ['general', 'Caltris'],
   ['homeChain', 'Ravelin'],
-] as const)('on a %s chain, a history shows all that a transaction takes', async (chain, chainName) => {
-  for (const good of await goodTransactions(chain)) {
-    const taken = (await eventsOf(...good)).flatMap(
-      (event) => /^(?:asset|frozenAsset) sender -([1-9]\d*) (\w+)/.exec(event)?.slice(1).join(' ') ?? [],
-    );
-    const { transaction } = await create(...good);
-    const context = { address: senderId, chainName };
-    const { detection } = describeTransactionAmountChange(transaction.toJSON(), 0, context);
-    for (const amount of taken) expect(detection, good[0]).toContain(`- ${amount}`);
-  }
-});
+] as const)(
+  'on a %s chain, the history shows everything that a transaction takes',
+  async (chain, chainName) => {
+    for (const good of await goodTransactions(chain)) {
+      const taken = (await eventsOf(...good)).flatMap(
+        (event) => /^(?:asset|frozenAsset) sender -([1-9]\d*) (\w+)/.exec(event)?.slice(1).join(' ') ?? [],
+      );
+      const { transaction } = await create(...good);
+      const context = { address: senderId, chainName };
+      const { detection } = describeTransactionAmountChange(transaction.toJSON(), 0, context);
+      for (const amount of taken) expect(detection, good[0]).toContain(`- ${amount}`);
+    }
+  },
+);
 
-test('what an exchange of anything gives in return', () => {
+test('finds the kind of asset that an exchange gives in return', () => {
   const beExchangeAny = { exchangeAny: { ...offer, beExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY } };
   const transaction = { type: 'CLQ-CALTRIS-ECA-01', asset: { beExchangeAny } } as TransactionJson;
   expect(getParentAssetType(transaction, 'Caltris')).toBe(PARENT_ASSET_TYPE.ENTITY);

@@ -16,14 +16,14 @@ type CodeTable = Readonly<Partial<Record<TransactionTypeKey | 'DESTORY_ASSET' | 
 /** Codes of the transaction types that pages know. Later types were never added to this table. */
 export const BASE_TRANSACTION_TYPE: CodeTable = TransactionTypeCode.dunmore;
 
-/** The home chain's codes. Types that are missing here have codes that no transaction uses. */
+/** The home chain's codes. Its two misspelt names have no real codes, so they match no transaction. */
 export const RAVELIN_TRANSACTION_TYPE: CodeTable = {
   ...TransactionTypeCode.homeChain,
   DESTORY_ASSET: 'DESTORY_ASSET',
   DESTORY_ENTITY: 'DESTORY_ENTITY',
 };
 
-/** Whether the chain uses the first table: the home chain's generation has new numbers for most types. */
+/** Whether the chain uses `BASE_TRANSACTION_TYPE`. The home chain's generation has new codes for most types. */
 export function usesBaseTransactionType(chain: string): boolean {
   const row = rowOf(chain);
   return row?.family !== 'internal' || row.generation !== 'homeChain';
@@ -38,7 +38,7 @@ export function parseTransactionType(type: string): { baseType: string } {
   return { baseType: baseTypeOf(type) };
 }
 
-/** The type's key and what pages call it; nothing for a code that the chain's table does not have. */
+/** The type's key and its name for users. Both are undefined if the chain's table does not have the code. */
 export function getTransactionTypeNameInfo(
   chain: string,
   baseType: string,
@@ -57,7 +57,7 @@ export function displayNameOf(transaction: TransactionJson, chain: string): stri
   return key && displayNames[key];
 }
 
-/** The kind of thing that a transaction moves. */
+/** The kind of asset that a transaction moves. */
 export function getParentAssetType(
   transaction: TransactionJson,
   chain: string,

@@ -35,7 +35,7 @@ export abstract class WalletCompletion {
   /** The addresses that belong to a wallet. Others may be left from an interrupted import. */
   protected abstract getListedAddressKeys(): Promise<readonly AddressKey[]>;
 
-  /** Makes the missing addresses of every wallet. Answers whether there is a wallet at all. */
+  /** Adds the missing addresses of every wallet. Returns whether there is a wallet at all. */
   protected abstract addMissingChains(): Promise<boolean>;
 
   private async complete(): Promise<void> {
@@ -71,7 +71,7 @@ export abstract class WalletCompletion {
     return account.privkey;
   }
 
-  /** Signs the authorisations of all addresses, when the device has none. */
+  /** Signs the authorisations of all addresses if the device has none. */
   readonly generateAuthorizedInfo = singleFlight(async () => {
     const deviceId = await DevicePlugin.uuid();
     if (await this.authorisations.getAuthorized(deviceId)) return;
@@ -93,7 +93,7 @@ export abstract class WalletCompletion {
     const known = await this.authorisations.getAuthorized(deviceId);
     const added = known && (await this.authorise(info, deviceId));
     if (!added) return;
-    // Internal chains share an address and its authorisation, Ethereum's family only the address.
+    // Internal chains share an address and its authorisation, EVM chains only the address.
     const isKnown = known.authInfos.some(
       ({ chainId, address }) => chainId === added.chainId && address === added.address,
     );
@@ -102,8 +102,8 @@ export abstract class WalletCompletion {
   }
 
   /**
-   * Signs the authorisation of an address. Returns nothing for one that cannot be used any more, so that the others
-   * still get theirs.
+   * Signs the authorisation of an address. Returns undefined for an address that cannot be used any more, so that the
+   * others still get theirs.
    */
   private async authorise(info: StoredAddress, deviceId: string): Promise<ChainAuthInfo | undefined> {
     const entry = this.chains.chainConfig_Map.get(info.chain);

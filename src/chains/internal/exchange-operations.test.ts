@@ -128,7 +128,7 @@ describe.each([
       recipientId,
     ],
   ])(
-    '%s asks for the fee, and adds what the records need not say',
+    '%s computes a missing fee, and adds the fields that callers may leave out',
     async (create, minFee, given, asset, to) => {
       const order: ChainBuildArgs = {
         mainSecret: 'a secret of nobody',
@@ -151,7 +151,7 @@ describe.each([
     },
   );
 
-  it('offers no certificate among several items, where it would cost nothing', async () => {
+  it('refuses certificates in an offer of several items, where they would cost nothing', async () => {
     const diploma = {
       toExchangeParentAssetType: 6,
       toExchangeAssetType: 'diploma',
@@ -163,7 +163,7 @@ describe.each([
     );
   });
 
-  it('keeps the fee and the wish that the caller has, and waits 28 blocks where it names no number', async () => {
+  it("keeps the caller's fee and wanted asset, and is valid for 28 blocks by default", async () => {
     const offer = { ...item, ...rate, beExchangeParentAssetType: 5, beExchangeAssetType: 'SILVER' };
     const create = async (order: ChainBuildArgs) =>
       service.createToExchangeAnyTransaction({ mainSecret: 'x', fee: '0', ...order }, remark, offer);

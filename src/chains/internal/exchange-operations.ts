@@ -15,8 +15,8 @@ import type {
 import type { TransactionSecrets } from '#chain-core/transactions/transaction-creator';
 
 /**
- * Transactions besides transfers that other apps ask to have signed: entities, exchanges and gifts. `Given` are the
- * caller's records; fields that they may leave out are added for the chain core.
+ * Transactions that other apps ask the user to sign: entities, exchanges and gifts. `Given` are the caller's records;
+ * fields that callers may leave out are added for the chain core.
  */
 export interface ExchangeOperation<Given extends readonly object[]> {
   create(
@@ -85,8 +85,8 @@ export const grabAny = operation(
 );
 
 /**
- * @param ofCore names the two operations of the core.
- * @param records makes the core's records of the caller's.
+ * @param ofCore returns the core's functions that create the transaction and compute its lowest fee
+ * @param records converts the caller's records into the core's
  */
 function operation<Given extends readonly object[], Records extends readonly [] | readonly object[]>(
   ofCore: (

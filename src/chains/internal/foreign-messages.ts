@@ -4,7 +4,7 @@
  */
 export function refuseChainDocument(message: string): void {
   if (isCertificate(message)) throw new Error('A certificate cannot be signed as a message.');
-  // Everything else that a chain signs begins with its version's tag, which is such a control character.
+  // Everything else that a chain signs begins with the tag of its version, which is a control character.
   if ([...message].some((character) => character < ' ' && !LINE_CHARACTERS.includes(character)))
     throw new Error('Only text can be signed as a message.');
 }

@@ -49,7 +49,7 @@ interface AddressAsset {
   readonly iconUrl?: string;
 }
 
-/** No chain ever gets as high: heights have four bytes. */
+/** Higher than any block of any chain: heights have four bytes. */
 const HIGHEST = 0xffffffff;
 /** Milliseconds by which the clocks of phones and nodes may differ. */
 const CLOCK_DRIFT_MS = 60_000;
@@ -154,7 +154,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   // Blocks
 
-  /** The last block, or the one at a height, which never changes. */
+  /** The last block, or the block at a height, which never changes and is requested only once. */
   async getBlockInfo(height?: number): Promise<BlockInfo> {
     const known = height && this.blocks.get(height);
     if (known) return known;
@@ -170,8 +170,8 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   /**
-   * The height and time for a new transaction. Two equal transactions of the same second would be one: until the next
-   * block comes, each gets a time one second earlier than the last.
+   * The height and time for a new transaction. Equal transactions with the same time would have the same id, so until
+   * the next block, each transaction gets a time one second earlier than the one before.
    */
   async getCreateTransactionBlockInfo(): Promise<{ applyBlockHeight: number; timestamp: number }> {
     const { height, timestamp } = await this.getBlockInfo();
@@ -195,7 +195,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   /**
-   * Whether the last height has passed for more than a minute: by then, no other branch of the chain has the
+   * Whether the chain has passed this height for more than a minute: by then, no other branch can contain the
    * transaction either.
    */
   protected override async hasPassed(end: number): Promise<boolean> {
@@ -204,7 +204,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return (height - end) * this.config.forgeInterval > 60;
   }
 
-  /** Whether the sender has made the same payment again since, perhaps with another phone. */
+  /** Whether the sender has made the same payment again meanwhile, perhaps with another phone. */
   async hasRepetition({ signature, applyBlockHeight, ...own }: TransactionJson): Promise<boolean> {
     const [waiting, { list }] = await Promise.all([
       this.getAssetTypePendingTrans(own.senderId),
@@ -342,7 +342,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return generatedLogo(assetType, magic);
   }
 
-  /** The logo's address; empty where the app has an icon of its own. */
+  /** The logo's address. Empty if the app has its own icon. */
   private ownLogoUrl(assetType: string): string {
     return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
   }

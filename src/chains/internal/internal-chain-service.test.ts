@@ -60,7 +60,7 @@ async function paymentOn(chain: InternalChain) {
 }
 
 describe('a transfer', () => {
-  it('gets a time of its own while no block comes, fee questions too', async () => {
+  it('gets its own time until the next block, and so does each fee request', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const timeOf = async () =>
       (await service.createTransaction({ ...payment, fee: '9000' })).transaction.timestamp;
@@ -78,7 +78,7 @@ describe('a transfer', () => {
     expect(await Promise.all(times)).toEqual([1, 2, 3]);
   });
 
-  it('is over a minute after the last block that could take it', async () => {
+  it('expires one minute after the last block that could contain it', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const created = await service.createTransaction({ ...payment, fee: '9000' });
     const isOverAt = (height: number) => {
@@ -89,7 +89,7 @@ describe('a transfer', () => {
     expect([await isOverAt(minute), await isOverAt(minute + 1)]).toEqual([false, true]);
   });
 
-  it('is known again when another phone has paid the same since', async () => {
+  it('is recognised as repeated once another phone has paid the same', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const pay = async (amount = '5') =>
       (await service.createTransaction({ ...payment, amount, fee: '9000' })).transaction;
@@ -105,7 +105,7 @@ describe('a transfer', () => {
     expect(await isRepeated(earlier, own, repetition)).toBe(true);
   });
 
-  it('is not made for a block of the future, in which a refused one could come back', async () => {
+  it('is refused if the last block is from the future', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const { beginEpochTime, forgeInterval } = service.config;
     const highest = Math.floor((Date.now() - beginEpochTime) / (1000 * forgeInterval));
@@ -115,7 +115,7 @@ describe('a transfer', () => {
     await expect(service.createTransaction({ ...payment, fee: '9000' })).rejects.toThrow('clock');
   });
 
-  it('writes the fee that it asked for into its order, and keeps a given one', async () => {
+  it("writes a computed fee into the caller's record, and keeps a given fee", async () => {
     const { service, payment } = await paymentOn(Virelle);
     const order = { ...payment, fee: undefined as string | undefined };
     const { fee, transaction } = await service.createTransaction(order);
@@ -125,7 +125,7 @@ describe('a transfer', () => {
     expect((await service.createTransaction({ ...payment, fee: '0' })).fee).toBe('0');
   });
 
-  it('waits as long as its sender wants on Caltris alone', async () => {
+  it('is valid for as long as its sender wants, but only on Caltris', async () => {
     const heights = ([Caltris, Virelle] as const).map(async (chain) => {
       const { service, payment } = await paymentOn(chain);
       const { transaction } = await service.createTransaction({
@@ -138,7 +138,7 @@ describe('a transfer', () => {
     expect(await Promise.all(heights)).toEqual([150, 128]);
   });
 
-  it('asks nobody before its order is sound', async () => {
+  it('is checked before any request is sent', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     for (const amount of ['', '-1', '0x10', '1e5', '1.5']) {
       await expect(service.createTransaction({ ...payment, amount })).rejects.toThrow(
@@ -154,7 +154,7 @@ describe('a transfer', () => {
     expect(requests).toEqual([]);
   });
 
-  it('costs several times as much on Pellor when it would cost little', async () => {
+  it('costs 15 to 20 times as much on Pellor if its fee is low', async () => {
     const [ravelin, pellor] = await Promise.all(
       ([Ravelin, Pellor] as const).map((chain) => serviceOf(chain)),
     );
@@ -174,7 +174,7 @@ describe('the history', () => {
     storageValue: 'ZUSK',
   };
 
-  it('is asked for by side and up to the height of its first page', async () => {
+  it('is requested for one side of a payment, up to the height of its first page', async () => {
     answers = {
       'transactions/query': { trs: [{ transaction }] },
       'block/query': { blocks: [{ height: 7 }] },
@@ -212,7 +212,7 @@ describe('the history', () => {
     expect(requests).toEqual([]);
   });
 
-  it('tells how far waiting transactions are', async () => {
+  it('shows the state of waiting transactions', async () => {
     const service = serviceOf(Ravelin);
     const other = { ...transaction, storageValue: 'RVLN' };
     answers['pendingTr'] = [1, '2', 3, 201].map((state) => ({
@@ -245,7 +245,7 @@ it('reads empty lists and codes in both forms that servers send', async () => {
   }
 });
 
-it('asks for a balance once in half a minute, unless forced', async () => {
+it('asks for a balance at most once in half a minute, unless forced', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const service = serviceOf(Caltris);
   const balanceAfter = async (ms: number, amount: string, force?: boolean) => {
@@ -263,19 +263,22 @@ it('asks for a balance once in half a minute, unless forced', async () => {
 it.each([
   [Ravelin, [PAYSECRET_CHECK_RESULT.OLD_SUCCESS, PAYSECRET_CHECK_RESULT.OLD_SUCCESS]],
   [Virelle, [PAYSECRET_CHECK_RESULT.V2_SUCCESS, PAYSECRET_CHECK_RESULT.OLD_SUCCESS]],
-] as const)('on %s, names the form of a pay password in which payments are signed', async (chain, forms) => {
-  const { service, payment } = await paymentOn(chain);
-  const found = [false, true].map(async (usePaySecretV1) => {
-    const order = { ...payment, fee: '9000', paySecret: 'pay', usePaySecretV1 };
-    const { senderSecondPublicKey = '' } = (await service.createTransaction(order)).transaction;
-    const wrong = await service.verifySecondPassphrase(mainSecret, 'other', senderSecondPublicKey);
-    expect(wrong).toBe(PAYSECRET_CHECK_RESULT.FAIL);
-    return service.verifySecondPassphrase(mainSecret, 'pay', senderSecondPublicKey);
-  });
-  expect(await Promise.all(found)).toEqual(forms);
-});
+] as const)(
+  'on %s, recognises the form of the pay password that has signed a payment',
+  async (chain, forms) => {
+    const { service, payment } = await paymentOn(chain);
+    const found = [false, true].map(async (usePaySecretV1) => {
+      const order = { ...payment, fee: '9000', paySecret: 'pay', usePaySecretV1 };
+      const { senderSecondPublicKey = '' } = (await service.createTransaction(order)).transaction;
+      const wrong = await service.verifySecondPassphrase(mainSecret, 'other', senderSecondPublicKey);
+      expect(wrong).toBe(PAYSECRET_CHECK_RESULT.FAIL);
+      return service.verifySecondPassphrase(mainSecret, 'pay', senderSecondPublicKey);
+    });
+    expect(await Promise.all(found)).toEqual(forms);
+  },
+);
 
-it("signs no message that the operator, the chain or its core would take as the account's will", async () => {
+it('refuses messages whose signature would be valid for the operator or for a chain', async () => {
   const service = serviceOf(Ravelin);
   const signatureOf = (message: string) => service.signMessage(message, mainSecret);
   const [certificate, { body, publicKey }] = await Promise.all([
@@ -293,7 +296,7 @@ it("signs no message that the operator, the chain or its core would take as the 
     expect(await signatureOf(harmless)).toMatch(/^[\da-f]{128}$/);
 });
 
-it('draws a logo that a token cannot break out of', async () => {
+it("escapes a token's name in its generated logo", async () => {
   const service = serviceOf(Ravelin);
   const [prefix, svg] = (await service.getAssetsLogoUrl(`<a b="c">#%&'`)).split(',');
   expect(prefix).toBe('data:image/svg+xml;utf8');
@@ -302,7 +305,7 @@ it('draws a logo that a token cannot break out of', async () => {
   expect(await service.getAssetsLogoUrl('ABC')).toBe(await service.getAssetsLogoUrl('ABC'));
 });
 
-it('tries again to load a chain core that could not be loaded', async () => {
+it('loads the chain core again after a failure', async () => {
   const { service, payment } = await paymentOn(Ravelin);
   isOffline = true;
   await expect(service.createTransaction({ ...payment, fee: '1' })).rejects.toThrow('offline');

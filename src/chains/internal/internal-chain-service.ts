@@ -50,7 +50,7 @@ type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 /** For how many blocks a new transaction is valid by default. */
 const VALID_BLOCKS = 28;
 
-/** An internal chain: what the operator knows of it, and transactions, which are built and signed on the device. */
+/** An internal chain. Transactions are built and signed on the device; everything else comes from the operator. */
 export class InternalChainService
   extends InternalChainServiceBase
   implements ChainServiceInterface<TransactionJson>
@@ -192,6 +192,7 @@ export class InternalChainService
     return (remark: Remark, ...given: Given) => this.askMinFee(operation, {}, remark, given);
   }
 
+  /** Like `minFeeOf`, for transactions whose receiver or accepted offer adds to the fee. */
   private minFeeTo<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {
     return (to: string | Required<Parties>, remark: Remark, ...given: Given) =>
       this.askMinFee(operation, typeof to === 'string' ? { recipientId: to } : to, remark, given);

@@ -56,7 +56,7 @@ interface AddressRecord {
   readonly transactions?: readonly BitcoinHistoryEntry[];
 }
 
-/** The indexer's public address for each kind of request, which the operator's proxy forwards. */
+/** The indexer's path for each kind of request. The operator's proxy forwards the requests. */
 const SERVER_API = {
   getAddressInfo: '/api/v2/address/{{address}}',
   getTransactionByTxHash: '/api/v2/tx/{{txid}}',
@@ -72,7 +72,7 @@ const FEE_TARGET_BLOCKS = 6;
 /** Milliseconds for which an estimated fee rate is used: about the time between two blocks. */
 const FEE_RATE_MS = 600_000;
 
-/** Addresses, amounts and signatures are made on this device. The chain is asked through the operator's proxy. */
+/** Computes addresses, amounts and signatures on this device, and asks the chain through the operator's proxy. */
 @Injectable({ providedIn: 'root' })
 export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements ChainServiceInterface {
   private feeRate?: { readonly rate: string; readonly time: number };
@@ -97,12 +97,14 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
 
   /** The authorisation of a key, under its legacy address. The operator does not check signatures of Bitcoin yet. */
   async getChainAuthInfo(privateKey: string, _deviceId: string): Promise<ChainAuthInfo> {
+    // The text says: signing authorisations is not connected yet.
     this.console.error('未接入 btc 签名授权信息');
     const address = await this.getAddressByPrivateKey(privateKey);
     return { chainId: AUTH_CHAIN_ID.BITCOIN_CHAIN, address, signature: '' };
   }
 
   async signMessage(message: string, _privateKey: string): Promise<string> {
+    // The text says: signing messages is not connected yet.
     this.console.error('未接入 btc 签名信息');
     return message;
   }
@@ -213,7 +215,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   async getAssetTypePendingTrans(): Promise<ChainTransactionRecord<string>[]> {
-    return []; // they stand in the history itself
+    return []; // waiting transactions are part of the history
   }
 
   // Bitcoin has no tokens.
@@ -240,7 +242,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 }
 
-/** Who paid whom, and how much, as the owner of an address sees it. Change that returns to the payer is no payment. */
+/** Payer, receiver and amount, as the owner of an address sees them. Change that returns to the payer doesn't count. */
 function partiesOf({ vin, vout }: BitcoinHistoryEntry, address: string) {
   const isOwn = ({ addresses }: BitcoinEnd) => !!addresses?.includes(address);
   const sentByOwner = vin.some(isOwn);

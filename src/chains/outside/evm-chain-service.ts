@@ -45,8 +45,8 @@ interface PreparedTransfer extends TransactionPrepInfo {
 }
 
 /**
- * Numbers of public networks, those that the app does not serve included: keys are the same on all of them, so a
- * transaction for a test network must never be valid on one of these.
+ * Chain ids of public networks, including those that the app does not serve. An account has the same key on all of
+ * them, so a transaction for a test network must never get one of these ids.
  */
 const MAIN_NETWORKS = [1, 10, 56, 100, 137, 250, 324, 8453, 42161, 43114, 59144];
 
@@ -60,12 +60,12 @@ abstract class EvmChainService extends OutsideChainService {
     this.adoptChainId().catch((error: unknown) => this.console.warn(error));
   }
 
-  /** The gas price for a transaction, and the part of it that the caller is told. */
+  /** The gas price for a transaction, and the fee to report to the caller. */
   protected abstract priceGas(
     args: CreateTransactionArgs,
     prepared: TransactionPrepInfo,
     gasLimit: bigint,
-  ): { price: EvmGasPrice; told: { fee: string; maxFeePerGas?: string } };
+  ): { price: EvmGasPrice; reported: { fee: string; maxFeePerGas?: string } };
 
   protected limitGas(_args: CreateTransactionArgs, { gasLimit }: PreparedTransfer): string | number {
     return gasLimit;
@@ -90,7 +90,7 @@ abstract class EvmChainService extends OutsideChainService {
     const contractAddress = this.contractOf(args);
     const prepared = await this.prepareTransfer(args);
     const gasLimit = this.limitGas(args, prepared);
-    const { price, told } = this.priceGas(args, prepared, BigInt(gasLimit));
+    const { price, reported } = this.priceGas(args, prepared, BigInt(gasLimit));
     const highestPrice = 'gasPrice' in price ? price.gasPrice : price.maxFeePerGas;
     const highestFee = highestPrice * BigInt(gasLimit);
     if (highestFee > HIGHEST_FEE) {
@@ -113,12 +113,12 @@ abstract class EvmChainService extends OutsideChainService {
       nonce: String(nonce),
       amount,
       gasLimit,
-      ...told,
+      ...reported,
     };
   }
 
   /**
-   * Whether another payment of the sender waits with the same nonce, perhaps one of another phone: with a higher gas
+   * Whether another payment of the sender, perhaps from another phone, waits with the same nonce. With a higher gas
    * price, this one would replace it.
    */
   override async hasRival({ senderAddress, created }: SentTransaction): Promise<boolean> {
@@ -130,12 +130,14 @@ abstract class EvmChainService extends OutsideChainService {
       const { signTransData = transaction } = Object(transaction) as { signTransData?: unknown };
       const other = web3.readTransaction(String(signTransData));
       const isOwn = other?.sender.toLowerCase() === addHexPrefix(senderAddress).toLowerCase();
-      const isSamePlace = isOwn && String(other!.nonce) === created.nonce;
-      return isSamePlace && other!.hash !== created.txId && status === TRANS_STATUS.BROADCASTED;
+      const hasSameNonce = isOwn && String(other!.nonce) === created.nonce;
+      return hasSameNonce && other!.hash !== created.txId && status === TRANS_STATUS.BROADCASTED;
     });
   }
 
-  /** The server counts a payment at once, but may list it some seconds later. */
+  /**
+   * Asks how many transactions the sender has made: the server counts a payment at once, but may list it seconds later.
+   */
   override async isLate({ senderAddress, created }: SentTransaction): Promise<boolean> {
     return BigInt(await this.getTransactionNounce(senderAddress)) > BigInt(created.nonce!);
   }
@@ -209,7 +211,7 @@ abstract class EvmChainService extends OutsideChainService {
     return { list, hasMore: status === '1' };
   }
 
-  // What the server knows of the chain
+  // Data about the chain
 
   getGasInfo(): Promise<GasInfo> {
     return this.get('baseGas');
@@ -257,7 +259,7 @@ abstract class EvmChainService extends OutsideChainService {
   }
 
   /**
-   * Takes the network's number from the server, because test networks are replaced from time to time. Never that of a
+   * Takes the chain id from the server, because test networks are replaced from time to time. Never takes the id of a
    * public network.
    */
   private async adoptChainId(): Promise<void> {
@@ -278,7 +280,7 @@ interface EvmTransfer {
   readonly price: EvmGasPrice;
 }
 
-/** The fields of a line of the history that other code reads. */
+/** The fields of a history entry that other code reads. */
 export interface EvmHistoryEntry {
   readonly hash: string;
   readonly from: string;
@@ -294,8 +296,8 @@ export interface EvmHistoryEntry {
 }
 
 /**
- * The price of a payment that has a single one. Gas is estimated anew for the signature: if it has become more, the chosen
- * price falls to what the confirmed fee covers, but not below the present one.
+ * The price of a payment with a single gas price. The gas limit is estimated again for the signature. If it has risen,
+ * the chosen price is lowered until the confirmed fee covers the payment, but never below the present price.
  */
 function singlePrice(
   { gasPrice, fee }: CreateTransactionArgs,
@@ -308,7 +310,7 @@ function singlePrice(
   return covered < chosen && covered >= present ? covered : chosen;
 }
 
-/** The operator takes these payments in the form with one gas price. */
+/** The operator expects these payments as legacy transactions, which have a single gas price. */
 const LEGACY_PAYMENTS: readonly (FROM_TYPE | undefined)[] = [
   FROM_TYPE.MINT,
   FROM_TYPE.SWAP,
@@ -326,17 +328,17 @@ export class EthereumChainService extends EvmChainService {
     const { fee, maxPriorityFeePerGas, fromType } = args;
     if (LEGACY_PAYMENTS.includes(fromType)) {
       const gasPrice = singlePrice(args, prepared, gasLimit);
-      return { price: { gasPrice }, told: { fee: String(gasPrice * gasLimit) } };
+      return { price: { gasPrice }, reported: { fee: String(gasPrice * gasLimit) } };
     }
     const gasPrice = BigInt(prepared.gasPrice);
     const tip = BigInt(maxPriorityFeePerGas || 1_500_000_000);
     const least = gasPrice + tip;
-    // The price may rise until the payment is in a block, but nobody pays more than he has confirmed.
+    // The price may rise until the payment is in a block, but the user never pays more than the confirmed fee.
     const highest = fee ? BigInt(fee) / gasLimit : least + gasPrice;
     const maxFeePerGas = highest > least ? highest : least;
     return {
       price: { maxFeePerGas, maxPriorityFeePerGas: tip },
-      told: { fee: String(least * gasLimit), maxFeePerGas: String(maxFeePerGas) },
+      reported: { fee: String(least * gasLimit), maxFeePerGas: String(maxFeePerGas) },
     };
   }
 
@@ -345,7 +347,7 @@ export class EthereumChainService extends EvmChainService {
   }
 }
 
-/** All its transactions have one gas price, which the caller may choose. */
+/** On BNB Smart Chain, transactions have a single gas price, which the caller may choose. */
 @Injectable({ providedIn: 'root' })
 export class BinanceChainService extends EvmChainService {
   private readonly environment = inject(Environment);
@@ -360,7 +362,7 @@ export class BinanceChainService extends EvmChainService {
 
   /** Pages calculate the fee themselves from the gas price. */
   protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo, gasLimit: bigint) {
-    return { price: { gasPrice: singlePrice(args, prepared, gasLimit) }, told: { fee: '' } };
+    return { price: { gasPrice: singlePrice(args, prepared, gasLimit) }, reported: { fee: '' } };
   }
 
   override async getGasInfo(): Promise<GasInfo> {

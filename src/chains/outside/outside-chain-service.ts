@@ -56,7 +56,7 @@ export abstract class OutsideChainService
   /** Signs a text in the form in which the operator checks authorisations. */
   protected abstract signText(text: string, privateKey: string): Promise<string>;
 
-  /** An address as people see it, from either form. */
+  /** Converts an address in either form to the one that users see. */
   protected toShownAddress(address: string): string {
     return address;
   }
@@ -83,8 +83,8 @@ export abstract class OutsideChainService
   }
 
   /**
-   * Whether nobody has the key of the address: a contract, or one that begins with the same digit 32 times, such as the
-   * zero address.
+   * True for contracts of tokens, and for addresses that begin with the same digit 32 times, such as the zero address:
+   * nobody has their keys.
    */
   override async isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean> {
     const digitsOf = (text: string) => this.toServerAddress(text).slice(-40).toLowerCase();
@@ -105,7 +105,7 @@ export abstract class OutsideChainService
   }
 
   /**
-   * The assets of an address. Anybody can issue a token under any name, so one must not take the place of the main
+   * The assets of an address. Anybody can issue a token under any name, so a token must not take the place of the main
    * asset or of a known token.
    */
   async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
@@ -123,7 +123,9 @@ export abstract class OutsideChainService
     return { address: owner, assets };
   }
 
-  /** The balances of these contracts, under the given spelling. Answers about other contracts are dropped. */
+  /**
+   * The balances of these contracts, whose addresses keep the caller's spelling. Drops answers about other contracts.
+   */
   async getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
     const shown = contracts.map((contract) => this.toShownAddress(contract));
     const tokens = await this.post<TokenBalance[]>('account/balance/v2', { address, contracts: shown });
@@ -150,9 +152,9 @@ export abstract class OutsideChainService
   // Transactions
 
   /**
-   * The contract for a transfer, empty for the main asset. A contract that is given for the main asset is ignored: the
-   * payment would become an empty call. A token without its contract is refused: it would be sent as that many units of
-   * the main asset.
+   * The contract for a transfer, empty for the main asset. Ignores a contract that is given for the main asset, because
+   * the payment would become an empty call. Refuses a token without a contract, because the same number of units of the
+   * main asset would be sent instead.
    */
   protected contractOf({
     assetType,
@@ -164,8 +166,8 @@ export abstract class OutsideChainService
   }
 
   /**
-   * Converts a line of the history, in which every transaction is in a block.
-   * @param hasFailed it moved nothing there but its fee
+   * Converts a history entry. All these transactions are in blocks.
+   * @param hasFailed whether the transaction moved nothing but its fee
    */
   protected confirmed<Entry extends { readonly from: string; readonly to: string }>(
     transaction: Entry,

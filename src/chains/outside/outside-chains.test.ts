@@ -174,7 +174,7 @@ test.each<[ChainTag, string, path: string, what: string, RegExp, switches: objec
   expect(web3Service.signDigest).not.toHaveBeenCalled();
 });
 
-test('on Tron, a server that calls another contract, or prepares another type, gets no signature', async () => {
+test('on Tron, signs nothing if the server calls another contract, or prepares another type of transaction', async () => {
   const { TRON } = chains();
   const { contractAddress = '', ...transfer } = await transferOf(TRON, 'USDT');
   const prepared = await TRON.createTRC20Transaction(transfer, contractAddress);
@@ -188,7 +188,7 @@ test('on Tron, a server that calls another contract, or prepares another type, g
   );
 });
 
-test('on Tron, only the owner signs, once, and only what the record says', async () => {
+test('on Tron, only the owner can sign a transaction, only once, and only if nobody has altered it', async () => {
   const { TRON } = chains();
   const transfer = await transferOf(TRON, 'TRX');
   const transaction = await TRON.createTrxTransaction(transfer);
@@ -212,7 +212,7 @@ test.each([
   ['ETH', 'dev', 1, 5],
   ['BSC', 'self', 56, 97],
   ['BSC', 'dev', 137, 97],
-] as const)('%s on "%s", told the network %i, signs for %i', async (tag, network, said, id) => {
+] as const)('%s on "%s", if the server names chain id %i, signs for %i', async (tag, network, said, id) => {
   vi.stubGlobal('localStorage', { getItem: () => network });
   cheat({ paths: `/wallet/${tag.toLowerCase()}/getChainId`, result: { '': said } });
   const chain = chains()[tag];
@@ -225,7 +225,7 @@ test.each([
 const GWEI = 10n ** 9n;
 /** The whole fee of a payment that uses the usual gas, at this price. */
 const feeAt = (price: bigint) => ({ fee: String(21_000n * price) });
-/** What an order's payment has that was confirmed at this price, in Gwei. */
+/** The fields of an order's payment that was confirmed at this price, in Gwei. */
 const order = (price: bigint) => ({
   ...feeAt(price * GWEI),
   gasPrice: String(price * GWEI),
@@ -246,20 +246,23 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
   ['an unknown limit', 'ETH', 'ETH', {}, { generalGas: null }, { gasLimit: 21_000n }],
   ['an unknown limit', 'ETH', 'USDT', {}, { contractGas: null }, { gasLimit: 150_000n }],
   ['a needless contract', 'BSC', 'BNB', { contractAddress: `0x${someone}` }, {}, { type: 0, data: '0x' }],
-])('%s on %s, in %s', async (_, tag, symbol, choice, prepared, expected) => {
-  const chain = chains()[tag];
-  const args = { ...(await transferOf(chain, symbol)), ...choice };
-  cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/prep`, result: prepared });
-  const asked = vi.spyOn(chain, 'getTransactionPrepInfo');
-  const { transaction, txId } = await chain.createTransaction(args);
-  const signed = Transaction.from(transaction);
-  expect(signed).toMatchObject({ ...expected, hash: txId, from: args.sendAddress });
-  const { sendAddress: from, receiveAddress: to, amount } = args;
-  const [type, contractAddress] = symbol === 'USDT' ? [2, args.contractAddress] : [1, ''];
-  expect([signed.to, signed.value]).toEqual(contractAddress ? [contractAddress, 0n] : [to, 2_000_000n]);
-  // Another transfer may need less gas, and this one would fail in its block.
-  expect(asked).toHaveBeenCalledWith({ from, to, amount, type, contractAddress });
-});
+])(
+  '%s on %s, in %s, is signed with the right gas and price',
+  async (_, tag, symbol, choice, prepared, expected) => {
+    const chain = chains()[tag];
+    const args = { ...(await transferOf(chain, symbol)), ...choice };
+    cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/prep`, result: prepared });
+    const asked = vi.spyOn(chain, 'getTransactionPrepInfo');
+    const { transaction, txId } = await chain.createTransaction(args);
+    const signed = Transaction.from(transaction);
+    expect(signed).toMatchObject({ ...expected, hash: txId, from: args.sendAddress });
+    const { sendAddress: from, receiveAddress: to, amount } = args;
+    const [type, contractAddress] = symbol === 'USDT' ? [2, args.contractAddress] : [1, ''];
+    expect([signed.to, signed.value]).toEqual(contractAddress ? [contractAddress, 0n] : [to, 2_000_000n]);
+    // The server must be asked about exactly this transfer: another one may need less gas.
+    expect(asked).toHaveBeenCalledWith({ from, to, amount, type, contractAddress });
+  },
+);
 
 test.each([
   ['ETH', 'price', { gasPrice: String(14n * GWEI) }],
@@ -318,7 +321,7 @@ describe('a payment that was refused', () => {
     return { chain, senderAddress, sign, send, arrival };
   }
 
-  test('can never be made beside the one that took its place', async () => {
+  test('can never be made in addition to the payment that took its nonce', async () => {
     const { chain, sign, send, arrival } = await payerOn('ETH');
     const refused = await sign();
     await chain.noteDelivery(refused, 'refused');
@@ -330,7 +333,7 @@ describe('a payment that was refused', () => {
     await expect(send(refused)).rejects.toThrow('nonce too low');
   });
 
-  test('since another phone has paid in its place can never be made: only its owner signs such a payment', async () => {
+  test('counts as replaced only by a payment that its own sender signed', async () => {
     const { chain, senderAddress, sign, send } = await payerOn('ETH');
     await ask('desk/hold', { address: senderAddress });
     const [theirs, own] = [await sign(), await sign()];
@@ -348,7 +351,7 @@ describe('a payment that was refused', () => {
   });
 
   test(
-    'is asked about before the next one to the same address, in whichever form',
+    'causes a question before the next payment to the same address, in either form of the address',
     { timeout: 30_000 },
     async () => {
       const { chain, sign, send, arrival } = await payerOn('TRON');
@@ -367,7 +370,7 @@ describe('a payment that was refused', () => {
     },
   );
 
-  test('on Tron, has run out once the chain is beyond its end, also on other branches', async () => {
+  test('on Tron, expires only when no branch of the chain can contain it any more', async () => {
     const { chain, sign } = await payerOn('TRON');
     const sent = await sign();
     cheat({ time: '+110000' });
@@ -377,7 +380,7 @@ describe('a payment that was refused', () => {
   });
 });
 
-test('what nobody could mean is refused', async () => {
+test("refuses payments without a token's contract, or with an invalid address or amount", async () => {
   const { ETH, TRON } = chains();
   const args = await transferOf(ETH, 'USDT');
   const create = (changes: object) => ETH.createTransaction({ ...args, ...changes });
@@ -387,7 +390,7 @@ test('what nobody could mean is refused', async () => {
   await expect(TRON.createTransaction({ ...args, assetType: 'TRX' })).rejects.toThrow(/ is not address\.$/);
 });
 
-test('nobody has a key of a token, nor of an address that is all but empty', async () => {
+test('contracts of tokens and addresses such as the zero address are dead ends', async () => {
   const { ETH, TRON } = chains();
   const listed = `0x${'12'.repeat(20)}`;
   const own = await ETH.getAddressByPrivateKey(privateKey);
@@ -413,7 +416,7 @@ test('nobody has a key of a token, nor of an address that is all but empty', asy
   for (const contract of knownContracts('Tron')) expect(await TRON.isAddress(contract)).toBe(true);
 });
 
-test('without the server, BNB Smart Chain has a price, and no receiver on Tron counts as known', async () => {
+test('if the server refuses, BNB Smart Chain has default prices, and no receiver on Tron counts as known', async () => {
   cheat({ refuse: { message: 'busy' } });
   const { ETH, BSC, TRON } = chains();
   const own = await TRON.getAddressByPrivateKey(privateKey);
@@ -423,7 +426,7 @@ test('without the server, BNB Smart Chain has a price, and no receiver on Tron c
   await expect(ETH.getGasPrice()).rejects.toThrow('busy');
 });
 
-test('a token of the name of another asset does not take its place', async () => {
+test('a token with the name of another asset does not take its place', async () => {
   const { ETH } = chains();
   const { sendAddress, contractAddress: usdt = '' } = await transferOf(ETH, 'USDT');
   const { contractAddress: usdc = '' } = await transferOf(ETH, 'USDC');
@@ -443,7 +446,7 @@ test('a token of the name of another asset does not take its place', async () =>
   }
 });
 
-test('nobody can lie about what an amount of a token is worth', async () => {
+test('known tokens keep their decimals, whatever the server says', async () => {
   const { ETH, TRON } = chains();
   const { sendAddress, contractAddress = '' } = await transferOf(ETH, 'USDT');
   const decimalsOf = async () =>
@@ -458,7 +461,7 @@ test('nobody can lie about what an amount of a token is worth', async () => {
   expect(dataList).toMatchObject([{ assetType: 'USDT', decimals: 6 }]);
 });
 
-test('the operator accepts the authorisations, and no other app gets them signed', async () => {
+test('the operator accepts the authorisations, but other apps cannot get them signed', async () => {
   const { ETH, BSC, TRON } = chains();
   const services = [ETH, BSC, TRON];
   const authInfos = await Promise.all(services.map((chain) => chain.getChainAuthInfo(privateKey, 'device')));
@@ -490,13 +493,13 @@ test.each([
   [{ trxAddressNotActive: true, assetBalance: '2000000' }, '3100000', '1100000'],
   [{ trxAddressNotActive: true, assetBalance: '2000001' }, '2000000', '1100000'],
   [{ trxAddressNotActive: false, assetBalance: '2000000' }, '2000000', '266000'],
-])('on Tron, a transfer with %o sends %s for %s', async (choice, amount, fee) => {
+])('on Tron, a transfer with %o sends %s for a fee of %s', async (choice, amount, fee) => {
   const { TRON } = chains();
   const args = { ...(await transferOf(TRON, 'TRX')), precisionInteger: '1100000', ...choice };
   expect(await TRON.createTransaction(args)).toMatchObject({ amount, fee });
 });
 
-test('on Tron, bandwidth is what is left, never less than nothing', async () => {
+test('on Tron, the bandwidth that is left is never negative', async () => {
   const { TRON } = chains();
   const address = await TRON.getAddressByPrivateKey(privateKey);
   const left = async (freeNetUsed: number) => {
@@ -510,7 +513,7 @@ test('on Tron, bandwidth is what is left, never less than nothing', async () => 
   expect(TRON.getTrsFee(transaction, '10')).toBe('10268000');
 });
 
-test('Tron addresses have two forms, and Ethereum addresses are none', async () => {
+test('converts Tron addresses between their two forms, and accepts no Ethereum addresses', async () => {
   const { TRON } = chains();
   const [shown, hex] = ['TJRabPrwbZy45sbavfcjinPJC18kjpRTv8', '415cbdd86a2fa8dc4bddd8a8f69dba48572eec07fb'];
   expect(await TRON.addressToHex(shown)).toBe(hex);
@@ -524,7 +527,7 @@ test('Tron addresses have two forms, and Ethereum addresses are none', async () 
   expect(await Promise.all(accepted)).toEqual([true, true, false, false, false]);
 });
 
-test('a payment that has failed in its block is a failed one; an empty history may be no list', async () => {
+test('marks payments that failed in their block, and accepts null as an empty history', async () => {
   const { ETH, TRON } = chains();
   const entry = { hash: 'id', from: 'a', to: 'b', timeStamp: '1', value: '1' };
   const historyOf = async (result: unknown, chain: typeof ETH | typeof TRON = ETH) => {
@@ -546,7 +549,7 @@ test('a payment that has failed in its block is a failed one; an empty history m
   expect(await historyOf({ success: true, data: null }, TRON)).toEqual([]);
 });
 
-test('waiting transfers keep what the operator noted', async () => {
+test('waiting transfers have the details that the operator stored', async () => {
   const { ETH, TRON } = chains();
   const { sendAddress: from, receiveAddress: to } = await transferOf(TRON, 'TRX');
   const entry = {
@@ -578,7 +581,7 @@ test('waiting transfers keep what the operator noted', async () => {
   const own = await ETH.getAddressByPrivateKey(privateKey);
   expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);
 
-  // Who reads that a transaction has failed pays again, also if a block has it.
+  // A failed transaction has not arrived, even if a block contains it: users who read "failed" pay again.
   const isThere = async (state: number) => {
     cheat({ paths: '/wallet/eth/trans/(pending|query)', result: { '': [{ ...entry, state }] } });
     return ETH.hasArrived(own, 'id');

@@ -17,19 +17,21 @@ import { digestOf, type TronTransaction } from './tron-transactions';
 
 export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveAddress' | 'amount'>;
 
-/** Until when a transaction can be made. Nodes give it a minute from the last block on; phones' clocks differ. */
+/** How far ahead of the phone's clock a transaction may expire. Nodes give it a minute, but phones' clocks differ. */
 const LONGEST_MS = 3_600_000;
-/** What nodes give a transaction from their last block on, and what other branches of the chain may lag behind. */
+/**
+ * How long nodes let a transaction wait after their last block, and how far other branches of the chain may lag behind.
+ */
 const VALID_MS = 60_000;
 const BRANCH_MS = 60_000;
 /** In sun for each byte. */
 const BANDWIDTH_PRICE = 1_000n;
 /** In sun: the most that the contract of a token may use up. */
 const FEE_LIMIT = 100_000_000;
-/** In TRX: what it is expected to use up. */
+/** In TRX: what a token's contract usually uses up. */
 const TOKEN_FEE = '10';
 
-/** People see Tron's addresses in base58, the server writes them in hex: "41" and 40 digits. */
+/** Users see Tron's addresses in base58. The server writes them in hex: "41" and 40 digits. */
 @Injectable({ providedIn: 'root' })
 export class TronChainService extends OutsideChainService {
   constructor() {
@@ -38,7 +40,7 @@ export class TronChainService extends OutsideChainService {
 
   // Addresses and signatures
 
-  /** In either form. */
+  /** Whether the text is an address, in base58 or in hex. */
   async isAddress(address: string): Promise<boolean> {
     const payload = base58Check.decodeUnsafe(address);
     return /^41[\da-f]{40}$/i.test(payload ? bytesToHex(payload) : address);
@@ -48,7 +50,7 @@ export class TronChainService extends OutsideChainService {
     return this.toServerAddress(address);
   }
 
-  /** A text that is no address in hex comes back as it is. */
+  /** Converts a hex address to base58. Returns any other text unchanged. */
   async addressfromHex(address: string): Promise<string> {
     return this.toShownAddress(address);
   }
@@ -71,7 +73,9 @@ export class TronChainService extends OutsideChainService {
     return this.signHex(hexOfText(text), privateKey);
   }
 
-  /** A number or a hex text has the same signature as the text that it spells. */
+  /**
+   * Decodes numbers and hex texts before the check, because they have the same signature as the text that they encode.
+   */
   override readMessage(message: string): Promise<string> {
     return super.readMessage(textOfHex(hexFormOf(message).slice(2)));
   }
@@ -81,7 +85,7 @@ export class TronChainService extends OutsideChainService {
     return this.signHex(hexFormOf(message), privateKey);
   }
 
-  /** It is the characters of the hex text that are signed, not the bytes behind them. */
+  /** Signs the characters of the hex text, not the bytes that they encode. */
   private async signHex(hex: string, privateKey: string): Promise<string> {
     return (await this.loadWeb3Service()).signMessage(hex, privateKey, 'TRON');
   }
@@ -89,8 +93,8 @@ export class TronChainService extends OutsideChainService {
   // Transfers
 
   /**
-   * An address without an account costs `precisionInteger` more. Callers who send all they have take that off `amount`
-   * before: an amount that still equals the balance is raised by it, and no account could pay the sum.
+   * A transfer to an address without an account costs `precisionInteger` more. Callers who send the whole balance must
+   * subtract this from `amount` first: an amount that equals `assetBalance` is increased by it, and the transfer fails.
    */
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TronTransaction>> {
     const { sendAddress, receiveAddress, privateKey = '', precisionInteger = '0' } = args;
@@ -157,7 +161,7 @@ export class TronChainService extends OutsideChainService {
     return expiration;
   }
 
-  /** Only the end of a new transaction tells when the last block was made. */
+  /** Asks for a new transaction, because only its expiry tells the time of the last block. */
   protected override async hasPassed(end: number, sendAddress: string, receiver: string): Promise<boolean> {
     try {
       const { raw_data } = await this.post<TronTransaction>('trans/create', {
@@ -167,12 +171,12 @@ export class TronChainService extends OutsideChainService {
       });
       return raw_data.expiration - VALID_MS > end + BRANCH_MS;
     } catch (error) {
-      this.console.warn(error); // nodes prepare nothing for an address without TRX
+      this.console.warn(error); // nodes prepare no transaction for an address without TRX
       return false;
     }
   }
 
-  /** The signature is added to the transaction itself. */
+  /** Signs a transaction, and adds the signature to the same object. */
   async sign(transaction: TronTransaction, privateKey: string): Promise<TronTransaction> {
     if (transaction.signature?.length) throw new Error('Transaction is already signed');
     const digest = digestOf(transaction, transaction.raw_data);
@@ -203,18 +207,18 @@ export class TronChainService extends OutsideChainService {
 
   // Fees
 
-  /** In bytes. */
+  /** The bandwidth that a transaction uses, in bytes. */
   getTrxBandWidth({ raw_data_hex, signature = [] }: TronTransaction): number {
     return (raw_data_hex + signature.join('')).length / 2 + 68;
   }
 
-  /** In sun, as if no bandwidth were free. */
+  /** The fee in sun, if the sender has no free bandwidth. */
   getTrsFee(transaction: TronTransaction, extraTrx = '0'): string {
     const bandwidth = BigInt(this.getTrxBandWidth(transaction));
     return String(bandwidth * BANDWIDTH_PRICE + toBaseUnits(extraTrx, this.config.decimals));
   }
 
-  /** What an address has left of it, or what that is worth in sun. */
+  /** The bandwidth that an address has left, in bytes or as its price in sun. */
   async getAddressBandwidth(address: string, inSun = false): Promise<string> {
     const resource = await this.get<AccountResource>('account/resource', {
       address: this.toServerAddress(address),
@@ -224,13 +228,13 @@ export class TronChainService extends OutsideChainService {
     return String(inSun ? left * BANDWIDTH_PRICE : left);
   }
 
-  // What the server knows of the chain
+  // Data about the chain
 
   getAccountByAddress(address: string): Promise<{ active?: boolean }> {
     return this.get('account', { address: this.toServerAddress(address) });
   }
 
-  /** Whether the address has an account; also no when nobody can tell. */
+  /** Whether the address has an account. False, too, if the server doesn't answer. */
   async isAddressActive(address: string): Promise<boolean> {
     try {
       return !!(await this.getAccountByAddress(address)).active;
@@ -249,7 +253,7 @@ export class TronChainService extends OutsideChainService {
     return { balance: balance || '0', decimal: this.config.decimals };
   }
 
-  /** Whether the address has some of the token; also no when nobody can tell. */
+  /** Whether the address has some of the token. False, too, if the server doesn't answer. */
   async hasToken(address: string, contract: string): Promise<boolean> {
     try {
       return BigInt((await this.getAssetBalance(address, contract)).balance) > 0n;
@@ -267,7 +271,7 @@ export class TronChainService extends OutsideChainService {
     return Object.keys((await this.getTransactionByTxId(txId)) ?? {}).length > 0;
   }
 
-  /** Page after page by the answer's `fingerprint`. */
+  /** The `fingerprint` of a page leads to the next page. */
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<TronHistoryEntry>> {
     const { contractaddress, pageSize, fingerprint } = query;
     const answer = await this.post<{
@@ -293,7 +297,9 @@ export class TronChainService extends OutsideChainService {
 const hexOfText = (text: string): string => `0x${bytesToHex(utf8ToBytes(text))}`;
 const textOfHex = (hex: string): string => new TextDecoder().decode(decodeHexToBinary(hex));
 
-/** As Tron's apps write a message before they sign it: hex texts stay, numbers are written in hex digits. */
+/**
+ * The hex text that Tron's apps sign for a message: hex texts stay as they are, and numbers are written in hex digits.
+ */
 function hexFormOf(message: string): string {
   if (message.startsWith('0x')) return message;
   if (!message.trim() || !Number.isFinite(Number(message))) return hexOfText(message);
@@ -317,7 +323,7 @@ export interface TronReceipt {
   };
 }
 
-/** What others read of a line of the history. */
+/** The fields of a history entry that other code reads. */
 export interface TronHistoryEntry {
   readonly txID: string;
   readonly from: string;
@@ -332,6 +338,6 @@ export interface TronHistoryEntry {
   readonly net_usage?: number;
   readonly energy_fee?: number;
   readonly energy_usage?: number;
-  /** What came of the call of a contract, such as "OUT_OF_ENERGY". */
+  /** The result of a contract's call, such as "OUT_OF_ENERGY". */
   readonly ret?: readonly { readonly contractRet?: string }[];
 }

@@ -12,7 +12,7 @@ export interface TronTransaction {
   signature?: string[];
 }
 
-/** What a transaction does. */
+/** What a transaction does, apart from its times. */
 export interface TronOrder {
   readonly contract: readonly [TronContract];
   readonly fee_limit?: number;
@@ -23,18 +23,18 @@ export interface TronContract {
   readonly parameter: { readonly value: { readonly owner_address: string } };
 }
 
-/** The server adds when that is, and after which block. */
+/** What a transaction does, with the times and the reference block that the server adds. */
 export interface TronRawData extends TronOrder {
   readonly ref_block_bytes: string;
   readonly ref_block_hash: string;
-  /** Milliseconds since 1970, as is the timestamp. */
+  /** Milliseconds since 1970, like `timestamp`. */
   readonly expiration: number;
   readonly timestamp: number;
 }
 
 /**
- * The digest to be signed. Fails unless the prepared bytes are those of the order, to the last one: a field that the
- * tables below do not know, as a memo or another signer's permission, cannot hide in them.
+ * The digest to be signed. Throws unless the prepared bytes are exactly those of the order, so that no unknown field
+ * can hide in them, such as a memo or another signer's permission.
  */
 export function digestOf(transaction: TronTransaction, order: TronOrder): Uint8Array {
   if (!transaction?.raw_data) throw new Error('The server prepared no transaction');

@@ -61,7 +61,7 @@ test.each([
 });
 
 test.each(['', '0x', 'zz'.repeat(32), privateKey.slice(0, -1), '0'.repeat(64), 'f'.repeat(64)])(
-  'an unusable key is refused without a word of it: "%s"',
+  'refuses an invalid key without revealing any of it: "%s"',
   (key) => {
     for (const use of [getAddressByPrivateKey, (text: string) => signMessage('x', text)]) {
       expect(() => use(key)).toThrow(/^privateKey input error$/);
@@ -69,7 +69,7 @@ test.each(['', '0x', 'zz'.repeat(32), privateKey.slice(0, -1), '0'.repeat(64), '
   },
 );
 
-test('a key of the wrong size names the right one', () => {
+test('the error for a key of the wrong size names the right size', () => {
   expect(() => getAddressByPrivateKey(privateKey.slice(0, -2))).toThrow(
     expect.objectContaining({ bytes: 32 }) as Error,
   );

@@ -44,7 +44,7 @@ export function signTransaction(
   return { rawTransaction: signed.toHex(), transactionHash: signed.hash };
 }
 
-/** The sender, nonce and id of a signed transaction; nothing if the text is none. */
+/** The sender, nonce and id of a signed transaction, or undefined if the text is not one. */
 export function readTransaction(raw: string): { sender: string; nonce: bigint; hash: string } | undefined {
   try {
     const signed = Transaction.fromHex(raw);

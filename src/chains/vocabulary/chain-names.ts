@@ -3,7 +3,7 @@ import { chainTable, type InternalChainRow, type OutsideChainRow } from './chain
 type Table = typeof chainTable;
 type Row = Table[keyof Table];
 
-/** The chains that the app serves: from a chain's name in code to the one in stored keys, as `Pellor: 'Pellor Chain'`. */
+/** The chains that the app serves: their names in code, with those in stored keys, such as `Pellor: 'Pellor Chain'`. */
 export const CHAIN_NAME = Object.fromEntries(
   Object.entries(chainTable).map(([name, { id }]) => [id, name]),
 ) as { readonly [Name in keyof Table as Table[Name]['id']]: Name };
@@ -16,7 +16,7 @@ type ChainOf<Family extends Row['family']> = {
 export type InternalChain = ChainOf<'internal'>;
 export type EvmChain = ChainOf<'evm'>;
 
-/** The chain's row of the table; nothing for an unknown name. */
+/** The chain's row of the table, or undefined for an unknown name. */
 export function rowOf(chain: string): InternalChainRow | OutsideChainRow | undefined {
   return Object.hasOwn(chainTable, chain) ? chainTable[chain as CHAIN_NAME] : undefined;
 }
@@ -26,7 +26,7 @@ export function isInternalChain(chain: string | undefined): chain is InternalCha
   return !!chain && (rowOf(chain)?.family ?? 'internal') === 'internal';
 }
 
-/** Ethereum's family, whose payments are priced in gas. */
+/** Whether the chain is Ethereum or BNB Smart Chain, whose fees are paid for gas. */
 export function isEvmChain(chain: string): chain is EvmChain {
   return rowOf(chain)?.family === 'evm';
 }
@@ -62,7 +62,7 @@ const taggedRows = Object.values(chainTable).filter((row): row is TaggedRow => r
 export const operatorsInternalChains = taggedRows.filter((row) => row.family === 'internal');
 export const operatorsOutsideChains = taggedRows.filter((row) => row.family !== 'internal');
 
-/** The operator's tags of the internal chains; it keeps that of a retired one. */
+/** The operator's tags of the internal chains, including that of a retired one. */
 export const InternalChainName = {
   ...Object.fromEntries(operatorsInternalChains.map(({ operatorTag }) => [operatorTag, operatorTag])),
   SORREL: 'SORREL',
@@ -77,11 +77,11 @@ export type ExternalChainName = keyof typeof ExternalChainName;
 
 export type OperatorChainName = InternalChainName | ExternalChainName;
 
-/** From a chain to the operator's tag of it; Bitcoin and Tamsin have none. */
+/** The operator's tag for each chain. Bitcoin and Tamsin have none. */
 export const LOCAL_TO_NODE_CHAIN_NAME: Readonly<Partial<Record<string, OperatorChainName>>> =
   Object.fromEntries(taggedRows.map(({ id, operatorTag }) => [CHAIN_NAME[id], operatorTag]));
 
-/** The way back: from the operator's tag to the chain. */
+/** The chain for each of the operator's tags. */
 export const NODE_CHAIN_NAME_TRANSFER: Readonly<Partial<Record<string, CHAIN_NAME>>> = Object.fromEntries(
   taggedRows.map(({ id, operatorTag }) => [operatorTag, CHAIN_NAME[id]]),
 );

@@ -9,15 +9,17 @@ interface ChainColumns {
   /** The main asset on the public network. */
   readonly symbol: string;
   readonly decimals: number;
-  /** The coin by which the wallet derives its keys; internal chains make them from the mnemonic's text. */
+  /** The coin whose parameters are used to derive keys. Internal chains derive them from the mnemonic's text. */
   readonly coinId: string;
-  /** How the operator calls the chain in requests, replies and orders; none where it offers no services. */
+  /**
+   * The operator's name for the chain in requests, replies and orders. Null if the operator offers no services there.
+   */
   readonly operatorTag: string | null;
   /** The beginning of the chain's paths on the wallet server. */
   readonly serverWord: string;
-  /** The lasting setting that chooses the network. Some chains share one. */
+  /** The key of the stored setting that chooses the network. Some chains share one. */
   readonly settingsKey: string;
-  /** The label beside an asset; for outside chains also how the server calls their tokens. */
+  /** The label beside an asset. For outside chains, also the server's name for their tokens. */
   readonly tokenStandard: string;
   /** The explorer's paths for an address and for a transaction. */
   readonly explorer: { readonly address: string; readonly transaction: string };
@@ -29,7 +31,7 @@ interface ChainColumns {
   readonly walletName: string | null;
   /** Position of the chain's wallets in lists: the highest number first, equal ones by the chains' names. */
   readonly priority: number;
-  /** Which registries have the chain: every wallet's, or only the one behind the digital-property pages. */
+  /** The registries that offer the chain: both, or only `ChainV2Service`. */
   readonly registry: 'both' | 'second';
   /** Whether the home page shows the digital property of an address on this chain. */
   readonly showsProperty: boolean;
@@ -46,7 +48,7 @@ export interface InternalChainRow extends ChainColumns {
 }
 
 interface InternalNetwork {
-  /** The chain's own name, which stands in capitals in the types of its transactions. */
+  /** The chain's own name, which appears in capitals in the types of its transactions. */
   readonly chainName: string;
   /** The main asset, if it differs from that of the public network. */
   readonly assetType?: string;
@@ -65,7 +67,7 @@ export interface OutsideChainRow extends ChainColumns {
 
 interface OutsideNetwork {
   readonly scan: string;
-  /** The number that Ethereum's family signs into every transaction. */
+  /** EVM chains only: the chain id, which is part of every signed transaction. */
   readonly chainId?: number;
   /** The coin for deriving keys, if it differs from that of the public network. */
   readonly coinId?: string;
@@ -76,8 +78,8 @@ const TRACKER_PAGES = { address: 'info/address-detail?id=', transaction: 'info/e
 const DEV_EPOCH = 1735689600000;
 
 /**
- * Every chain, by the name that stands in stored keys and can therefore never change. All other lists and names of
- * chains are made of this table. New wallets are made in its order.
+ * Every chain, by its name in stored keys, which can therefore never change. All other lists and names of chains are
+ * derived from this table. New wallets are created in its order.
  */
 export const chainTable = {
   Tron: {
@@ -335,7 +337,7 @@ export const chainTable = {
     priority: 0,
     registry: 'second',
     showsProperty: false,
-    forgeInterval: 60_000,
+    forgeInterval: 60_000, // nothing uses it; Bitcoin's blocks take about 600 seconds
     networks: {
       pub: { scan: 'https://mempool.space/' },
       dev: { scan: 'https://mempool.space/testnet/', coinId: 'BTC - Bitcoin Testnet' },

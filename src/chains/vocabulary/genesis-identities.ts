@@ -6,7 +6,7 @@ export type { ChainNetwork, InternalChain };
 
 /** The parts of a chain's genesis document that pages need before it is loaded. */
 export interface GenesisIdentity {
-  /** The chain's own name, which stands in capitals in the types of its transactions. */
+  /** The chain's own name, which appears in capitals in the types of its transactions. */
   readonly chainName: string;
   /** The main asset's symbol. */
   readonly assetType: string;

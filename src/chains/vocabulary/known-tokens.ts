@@ -51,7 +51,7 @@ export function knownTokensOf(chain: string, network: ChainNetwork): readonly Kn
   return (network === 'pub' ? publicTokens : testTokens).filter((token) => token.chain === chain);
 }
 
-/** @param contract as people see it; on Ethereum's family in any case of its letters */
+/** @param contract in the form that users see; on EVM chains, upper and lower case don't matter */
 export function knownToken(chain: string, contract: string): KnownToken | undefined {
   return knownTokens.find(
     (token) => token.chain === chain && isSameContract(chain, token.contract, contract),
@@ -73,13 +73,13 @@ export const knownContracts = (chain: string): string[] =>
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
-/** Whether this is a known token, called by its own name, in any case of its letters. */
+/** Whether this is a known token that is called by its own name, in upper or lower case. */
 export const isNamedTruly = (chain: string, contract: string, name: string): boolean =>
   knownToken(chain, contract)?.symbol === name.toUpperCase();
 
 /**
- * The name of the asset for which a token that the app does not know could be taken, and paid in its place: its chain's
- * main asset or a known token there, or whatever a name that mixes alphabets looks like.
+ * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
+ * there. If the token's name mixes alphabets, returns this name as users see it.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;

@@ -31,11 +31,11 @@ const zusk = ['RAVELIN', 'ZUSK'] as const;
 
 describe('exchange', () => {
   it.each([
-    ['cut down', rvln, 100, pool(1000, 1000), 90n],
+    ['rounded down', rvln, 100, pool(1000, 1000), 90n],
     ['after the fee', rvln, 1000, pool(1000, 1000, 1000, '0.003'), 499n],
     ['from the quote side', zusk, 100, pool(1000, 2000), 47n],
     ['with an associated coin', ['PELLOR', 'ZUSK'], 100, pool(1000, 2000), 47n],
-    ['a coin of both sides counts as an anchor', ['PELLOR', 'BOTH'], 100, pool(1000, 2000), 181n],
+    ['for a coin of both sides as for an anchor coin', ['PELLOR', 'BOTH'], 100, pool(1000, 2000), 181n],
   ] as const)('pays out %s', (_, [chain, name], amount, from, gain) => {
     expect(pools.calculateGainByExchange(chain, name, amount, from)).toBe(gain);
   });
@@ -50,7 +50,7 @@ describe('exchange', () => {
     expect(pools.calculateSpendByExchange(...rvln, 100, pool(1000, 1000))).toBe(112n);
   });
 
-  it('refuses coins that the pool does not have, or not so many of', () => {
+  it('refuses coins that the pool does not have, and amounts above its stock', () => {
     expect(() => pools.calculateGainByExchange('TRON', 'TRX', 1, pool(1, 1))).toThrow(
       'unknown coin TRON-TRX',
     );
@@ -87,7 +87,7 @@ describe('liquidity', () => {
     expect(() => pools.calculateLPCoinByCreate(-1, 2)).toThrow('nagative');
   });
 
-  it('counts the smaller side, and keeps what the other gives too much', () => {
+  it('counts the smaller side, and keeps the excess of the other side as profit', () => {
     const from = pool(1000, 2000);
     expect(pools.calculateLPCoinByAdd(100, 300, from)).toBe(100n);
     expect(pools.calculateLPCoinByAdd(200, 200, from)).toBe(100n);
@@ -96,7 +96,7 @@ describe('liquidity', () => {
     expect(pools.calculateProfitsByAdd(100, 200, from)).toEqual({ isAnchor: true, profits: 0n });
   });
 
-  it('rounds what leaves the pool to its own good, and profits to the holder', () => {
+  it('rounds payouts in favour of the pool, and profits in favour of the holder', () => {
     const from = pool(3000, 5000);
     expect(pools.calculateGainCoinByRemove(1, pool(2999, 5001))).toEqual({
       gainAnchorCoin: 2n,
@@ -132,7 +132,7 @@ describe('liquidity', () => {
   });
 });
 
-it('converts orders at a fixed price, to the operator’s good', () => {
+it('converts orders at a fixed price, and rounds in favour of the operator', () => {
   expect(pools.calculateSwapFromAmounts('150000000', 8, 6, '0.333333')).toBe(500_000n);
   expect(pools.calculateSwapFromAmounts('150000001', 8, 6, '0.333333', '0.5')).toBe(250_000n);
   expect(pools.calculateSwapToAmounts('150000000', 8, 18, '3')).toBe(500_000_000_000_000_000n);

@@ -241,6 +241,7 @@ export function transformDecimal(
   return toFraction(toBigInt(amount) * 10n ** BigInt(toDecimals), 10n ** BigInt(fromDecimals));
 }
 
+/** Converts an amount by multiplying it with the price. The slippage is the part that is subtracted first. */
 export function calculateSwapFromAmounts(
   amount: IntegerLike,
   fromDecimals: number,
@@ -252,6 +253,7 @@ export function calculateSwapFromAmounts(
   return roundFraction(multiplyFractions(net, parseDecimal(price)), 'ceil');
 }
 
+/** Converts an amount by dividing it by the price. The slippage is the part that is subtracted first. */
 export function calculateSwapToAmounts(
   amount: IntegerLike,
   fromDecimals: number,
@@ -350,7 +352,7 @@ function findCoin(coins: readonly AssociatedCoin[], chainName: string, coinName:
   return coins.findLast((coin) => coin.chainName === chainName && coin.coinName === coinName);
 }
 
-/** The pool's stock on the named coin's side and on the other; a coin of both sides counts as an anchor coin. */
+/** The pool's stock of the named coin's side and of the other side. A coin of both sides counts as an anchor coin. */
 function reserves(chainName: string, coinName: string, pool: LiquidityPool): { own: bigint; other: bigint } {
   const anchors = toBigInt(pool.anchorCoinsAmount);
   const quotes = toBigInt(pool.quoteCoinsAmount);

@@ -63,7 +63,7 @@ export enum WithdrawOrderStateID {
   SUCCESS = 3,
 }
 
-/** The coarse state of a recharge, and of a redemption and a swap as well. */
+/** The coarse state of a recharge, a redemption or a swap. */
 export enum RechargeRecordState {
   PENDING = 1,
   TO_BE_POSTED = 2,
@@ -115,7 +115,7 @@ export interface OrderTxInfo {
   readonly feeInfo?: OrderFeeInfo;
 }
 
-/** In smallest units of the chain's main asset; Ethereum's family has gas instead, Tron its points beside it. */
+/** In the smallest unit of the chain's main asset. EVM chains name the gas instead of a fee. */
 export interface OrderFeeInfo {
   readonly fee?: string;
   readonly netFee?: string;
@@ -312,7 +312,7 @@ export const ErrorCode = {
   WITHDRAW_CLOSE_ERROR: { code: 10403, message: 'withdraw is closed' },
   ADMIN_INVALID_AUTH: { code: 900000, message: 'invalid authorization, please Reauthorization' },
   ADMIN_LOGIN_NAME_ERROR: { code: 900001, message: 'login name is error' },
-  // These three have the same number.
+  // These three errors have the same code.
   ADMIN_PASSWORD_ERROR: { code: 900002, message: 'password is error' },
   ADMIN_OLD_PASSWORD_ERROR: { code: 900002, message: 'old password is error' },
   ONLY_SUPER_ADMIN_ADD_USER: { code: 900002, message: 'only super admin can add user' },

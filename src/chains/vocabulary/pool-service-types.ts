@@ -1,7 +1,7 @@
 import { operatorsInternalChains, operatorsOutsideChains } from './chain-names';
 
-// What the operator's swap-pool and order services say in their JSON. A failed step is numbered a hundred times its wait
-// and one, a further wait within it a hundred times and two.
+// Values in the JSON of the operator's swap-pool and order services. If step 2 waits, 201 means that it has failed, and
+// 202 that it waits for something else.
 
 export const LiquidityOperationType = {
   ADD_LIQUIDITY: 'addLiquidity',

@@ -12,9 +12,9 @@ export const ValueValidator = {
     ValueValidator.isObject(value) && Object.keys(value).length === 0,
 
   isPositiveInteger: (value: unknown): boolean => Number.isInteger(value) && (value as number) > 0,
-  /** A whole number in the form in which it is written. */
+  /** A text with a whole number, without leading zeros. */
   isStringNumber: (value: unknown): value is string => matches(value, /^(0|[1-9]\d*)$/),
-  /** The same, with a fraction. "1." is valid, too. */
+  /** A text with a decimal number. "1." is valid, too. */
   isFloatNumber: (value: unknown, maxDecimals = 8): value is string =>
     matches(value, /^(0|[1-9]\d*)(\.\d*)?$/) && (value.split('.')[1] ?? '').length <= maxDecimals,
   isValidFeeRatio: (value: unknown): boolean => isDecimal(value, (ratio) => compareFractions(ratio, ONE) < 0),

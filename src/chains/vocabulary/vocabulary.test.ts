@@ -47,7 +47,7 @@ test.each<[result: unknown, expected: unknown]>([
     ['0.003', '-0.5', '7', '.5'].map(toFraction),
     [over('3', '1000'), over('-1', '2'), over('7', '1'), over('1', '2')],
   ],
-])('other clients of the operator calculate %o', (result, expected) => {
+])("the operator's other clients get %o", (result, expected) => {
   expect(result).toEqual(expected);
 });
 
@@ -56,7 +56,7 @@ test.each([
   ['', 'NaN'],
   ['-', 'NaN'],
   [Infinity, 'Infinity'],
-])('%o is no parameter', (value, shown) => {
+])('refuses %o as a parameter', (value, shown) => {
   expect(() => parseBigIntParam(value)).toThrow(`param ${shown} is invalid`);
 });
 
@@ -84,7 +84,7 @@ test.each<[chain: string, name: string, namesake?: string]>([
   ['Binance', 'L1NK', 'LINK'],
   ['Tron', 'USDT\u200b', 'USDT'],
   ['Ethereum', 'USD\u0422', 'USD\u0422'],
-  ['Ethereum', 'LINK'], // known on another chain alone
+  ['Ethereum', 'LINK'], // known only on another chain
   ['Ethereum', 'stETH'],
   ['Binance', 'WBNB'],
   ['Ethereum', '柴犬'],
@@ -92,14 +92,14 @@ test.each<[chain: string, name: string, namesake?: string]>([
   expect(namesakeOf(chain, `0x${'5'.repeat(40)}`, name)).toBe(namesake);
 });
 
-test('an operator without a main asset of its own is refused by name', () => {
+test('names the unknown chain in its error', () => {
   expect(ChainHelper.getExternalMainAssetDecimal('BSC')).toBe(18);
   expect(() => ChainHelper.getInternalMainAssetType('SORREL')).toThrow(
     'getInternalMainAssetType error. chainName:SORREL',
   );
 });
 
-test('what authorises an address is known by its form', () => {
+test('recognises texts that would authorise an address', () => {
   const address = { chainId: 'LSK', address: 'bA' };
   expect(PaymentAuthInfoEncoder('D', { ...address, publicKey: '' })).toBe('D:LSK-bA');
   expect(PaymentAuthInfoEncoder('D', { ...address, publicKey: 'P' })).toBe('D:LSK-bA-P');

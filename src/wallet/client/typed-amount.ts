@@ -1,8 +1,8 @@
 import { expandExponent } from '#toolkit/exact-numbers';
 
 /**
- * A typed amount, or a computed one, as far as it reads as a plain decimal number: "12.3abc" gives "12.3", and "1." may
- * become "1.5" with the next key. Digits beyond the decimals are cut, never rounded.
+ * Returns the part of a typed or computed amount that reads as a plain decimal number: "12.3abc" gives "12.3". "1."
+ * stays, because it may become "1.5" with the next key. Digits beyond the decimals are cut off, never rounded.
  */
 export function getValueByDecimalsRange(
   value: string | number,

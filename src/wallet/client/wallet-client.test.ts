@@ -20,7 +20,7 @@ function client(environment: object): WalletFetchService {
   }).get(WalletFetchService);
 }
 
-test('the server is the given one, or that of the build', () => {
+test('uses the given server, or that of the build', () => {
   const servers = { SERVER_URL: 'http://api', DEV_WALLET_SERVER_URL: 'http://api:4000' };
   expect(String(client(servers).APP_URL('/wallet/x'))).toBe('http://api/wallet/x');
   expect(String(client({ ...servers, development: true }).APP_URL('/x'))).toBe('http://api:4000/x');
@@ -34,7 +34,7 @@ test.each([
   [13, '16'],
   [25, '30'],
   ['9007199254740993', '10808639105689192'],
-])('a least fee of %s is raised to %s', async (minFee, raised) => {
+])('raises a minimum fee of %s to %s', async (minFee, raised) => {
   const reply = { success: false, error: { message: 'fee is not enough', code: 5 }, minFee };
   vi.stubGlobal('fetch', async () => Response.json(reply, { status: 400 }));
   const server = client({ SERVER_URL: 'http://api' });
@@ -43,7 +43,7 @@ test.each([
   expect(refusal).toMatchObject({ errorMessage: 'fee is not enough', code: 5, minFee: raised });
 });
 
-test('other refusals stay what they are', async () => {
+test('leaves other refusals unchanged', async () => {
   vi.stubGlobal('fetch', async () =>
     Response.json({ success: false, error: { message: 'no' }, minFee: 'x' }),
   );
@@ -53,7 +53,7 @@ test('other refusals stay what they are', async () => {
   expect(refusal).not.toBeInstanceOf(FeeError);
 });
 
-test('a value cannot leave its place in a path', () => {
+test('escapes values in paths', () => {
   const url = new VariableUrl('/api/v2/address/{{address}}');
   expect(url.getUrl({ address: 'x' }, { page: 1, pageSize: 10 })).toBe(
     '/api/v2/address/x?page=1&pageSize=10&',

@@ -5,7 +5,7 @@ import { multiplyFractions, parseDecimal, toFixedText } from '#toolkit/exact-num
 
 /** A payment was refused because its fee is too low. */
 export class FeeError extends FetchError {
-  /** A fifth more than the fee that the server asks for, because the least fee may rise until the next try. */
+  /** A fifth more than the fee that the server asks for, because the minimum may rise before the next attempt. */
   readonly minFee: string;
 
   constructor({ errorMessage, code, reply }: FetchError, leastFee: string) {
@@ -17,7 +17,7 @@ export class FeeError extends FetchError {
   }
 }
 
-/** A path with names between double braces: "/api/v2/address/{{address}}". */
+/** A path with placeholders in double braces: "/api/v2/address/{{address}}". */
 export class VariableUrl {
   constructor(readonly path: string) {}
 

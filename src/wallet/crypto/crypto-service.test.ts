@@ -5,7 +5,7 @@ import { randomBytes } from './digests';
 
 const service = new CryptoService();
 
-it('counts all 16 bytes of the counter block, past its end, too', async () => {
+it('counts up all 16 bytes of the counter, and wraps round at the end', async () => {
   const [material, content] = [randomBytes(7), randomBytes(100)];
   const counter = new Uint8Array(16).fill(255);
   const { encrypt } = await service.encryptBinary(material, content, counter);
@@ -14,7 +14,7 @@ it('counts all 16 bytes of the counter block, past its end, too', async () => {
   expect((await service.decryptBinary(material, encrypt, counter)).content).toEqual(content);
 });
 
-it('uses the key and a fresh counter of each call, also when calls overlap', async () => {
+it('uses the right key and a fresh counter for each call, even if calls overlap', async () => {
   const content = randomBytes(20);
   const materials = Array.from({ length: 6 }, (_, i) => Uint8Array.of(i % 3));
   const encrypted = await Promise.all(materials.map((material) => service.encryptBinary(material, content)));
@@ -28,7 +28,7 @@ it('uses the key and a fresh counter of each call, also when calls overlap', asy
   );
 });
 
-it('takes what the buffer of a key holds now', async () => {
+it('uses the new content of a reused key buffer', async () => {
   const [material, content, counter] = [randomBytes(32), randomBytes(20), randomBytes(16)];
   await service.encryptBinary(material, content, counter);
   material.set(randomBytes(32));
@@ -36,7 +36,7 @@ it('takes what the buffer of a key holds now', async () => {
   expect((await new CryptoService().decryptBinary(material, encrypt, counter)).content).toEqual(content);
 });
 
-it('reads texts that were encrypted before', async () => {
+it('decrypts texts that earlier releases encrypted', async () => {
   const stored = 'LXSiy0Onx2nw7sKCLP0tTF45O/c9DS4WOWm/LgACrPRz49te41Zx2JqZCNyppfpO';
   const text = '\ufeffsecret 秘密';
   expect(await service.decrypt('pass word', stored)).toBe(text);

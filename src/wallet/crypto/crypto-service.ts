@@ -11,7 +11,7 @@ export interface PasswordHash {
   readonly hash: Uint8Array;
 }
 
-/** Rounds of PBKDF2. The number can never change, or texts that were encrypted before could not be read any more. */
+/** Rounds of PBKDF2. The number must never change: stored texts could not be decrypted any more. */
 const ITERATIONS = 600_000;
 const BLOCK = 16;
 
@@ -22,8 +22,8 @@ const BLOCK = 16;
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
   /**
-   * Imported keys, because importing costs more than encrypting a secret. Each is forgotten together with the bytes it
-   * was made of, or when these have changed: a caller may put its next key into the same buffer.
+   * Imported keys, because importing costs more than encrypting a secret. A key is forgotten together with the array
+   * from which it was made, and replaced if the array's content has changed: callers may reuse the buffer.
    */
   private readonly keys = new WeakMap<Uint8Array, { digest: Bytes; key: Promise<CryptoKey> }>();
 
@@ -60,7 +60,7 @@ export class CryptoService {
     return { content: await aesCtr(await this.keyOf(keyMaterial), counter, encrypted), counter };
   }
 
-  /** Base64 of salt, counter block and encrypted text. */
+  /** Returns salt, counter block and encrypted text as one Base64 text. */
   async encrypt(password: string, content: string): Promise<string> {
     const salt = randomBytes(BLOCK);
     const counter = randomBytes(BLOCK);
@@ -81,7 +81,7 @@ export class CryptoService {
     return { salt, iterations: ITERATIONS, hash: await pbkdf2('SHA-256', password, salt, ITERATIONS, 32) };
   }
 
-  /** @param stored a text in records of an earlier release that this device cannot convert yet, as without a key */
+  /** @param stored the hash, or the plain password if an earlier release's record could not be converted yet */
   async verifyPassword(password: string, stored: PasswordHash | string): Promise<boolean> {
     if (typeof stored === 'string') return password === stored;
     const { salt, iterations, hash } = stored;

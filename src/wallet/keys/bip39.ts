@@ -1,12 +1,9 @@
 import { pbkdf2, sha, type Bytes } from '#wallet/crypto/digests';
 import type { WordList } from './word-lists';
 
-/**
- * The BIP-39 rules, written here because packages enforce them for up to 24 words only: the wallet also makes and reads
- * phrases of 36.
- */
+/** The rules of BIP-39. Packages support only up to 24 words, but the wallet also creates and reads phrases of 36. */
 export const bip39 = {
-  /** @param random gives that many fresh bytes from a secure source. */
+  /** @param random returns `count` fresh bytes from a secure source */
   async generateMnemonic(
     entropyBits: number,
     random: (count: number) => Uint8Array,

@@ -28,7 +28,7 @@ async function sender(purpose: number) {
 
 describe('Bitcoin transfers', () => {
   it.each([44, 49, 84, 86])(
-    'pays from an address of purpose %i, with the change going back',
+    'pays from an address of purpose %i, and returns the change to it',
     async (purpose) => {
       const { transfer, output } = await sender(purpose);
       const { fee, txHex } = await createBitcoinPsbt({ ...transfer, utxos: [output] });
@@ -40,7 +40,7 @@ describe('Bitcoin transfers', () => {
     },
   );
 
-  it('takes no value on trust where it can ask for the proof', async () => {
+  it('asks for the transactions that prove the values of outputs, and refuses to sign without them', async () => {
     const { transfer, output } = await sender(84);
     const utxos = [{ ...output, txHex: '' }];
     const read = vi.fn(async () => output.txHex);

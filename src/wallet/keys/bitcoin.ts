@@ -9,7 +9,7 @@ export enum BitcoinAddressType {
   LEGACY_P2PKH = 'Legacy P2PKH',
 }
 
-/** The type of an address, by its prefix and length alone. */
+/** The type of an address, judged only by its prefix and length. */
 export function getBitcoinAddressType(address: string): BitcoinAddressType {
   if (/^(tb|bc)1q/.test(address)) return BitcoinAddressType.NATIVE_SEGWIT_P2WPKH;
   if (/^(tb|bc)1p/.test(address)) return BitcoinAddressType.TAPROOT_P2TR;
@@ -33,7 +33,7 @@ interface Payment {
   readonly redeemScript?: Uint8Array;
 }
 
-/** The address for a purpose; an empty text for one that Bitcoin does not have. */
+/** The address for a purpose, or an empty text if Bitcoin doesn't use this purpose. */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,
   coinKey: string,
@@ -43,7 +43,7 @@ export async function getBitcoinAddress(
   return payments[purpose]?.(lib, publicKey, getCoin(coinKey).network).address ?? '';
 }
 
-/** The segregated-witness address of a compressed public key: purpose 49, 84 or 86. */
+/** The segregated-witness address of a compressed public key. Empty unless the purpose is 49, 84 or 86. */
 export async function getBitcoinAddressByPurpose(
   publicKey: Uint8Array,
   coinKey: string,
@@ -69,7 +69,7 @@ export interface BitcoinTransfer {
   readonly utxos: readonly BitcoinOutput[];
   readonly senderId: string;
   readonly recipientId: string;
-  /** In satoshi, as is `fee` of the result. */
+  /** In satoshi, like `fee` in the result. */
   readonly amount: string;
   /** Satoshi per byte. */
   readonly feeRate: string;
@@ -81,7 +81,7 @@ export interface BitcoinOutput {
   readonly txid: string;
   readonly vout: number;
   readonly value: string;
-  /** The whole transaction that made the output: it proves the value. Legacy addresses cannot spend without it. */
+  /** The whole transaction that contains the output: it proves the value. Legacy addresses cannot spend without it. */
   readonly txHex?: string;
 }
 
@@ -120,7 +120,7 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
     redeemScript: sender.redeemScript,
     tapInternalKey: sender.type === 'tr' ? publicKey.subarray(1) : undefined,
   };
-  // The server may lie about these values. They are proved below for the outputs that are chosen.
+  // The server may lie about these values, so the values of the chosen outputs are proved below.
   const claimed = transfer.utxos.map(({ txid, vout, value }) => ({
     ...spending,
     txid,
@@ -144,8 +144,8 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
         if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
         return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
       }
-      // A signature proves only the value of its own output, so all others need their transactions, unless the caller
-      // cannot read any.
+      // The server may lie about values, and a signature vouches only for its own output's. So refuse an output without
+      // its transaction, unless the caller can't read any.
       if (sender.type === 'pkh' || transfer.readTransaction)
         throw new Error(`the transaction ${txid} is needed to prove its output`);
       const witnessUtxo = { script: sender.script, amount: BigInt(value) };
@@ -158,7 +158,7 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
   return { fee: String(tx!.fee), txHex: tx!.hex, txId: tx!.id };
 }
 
-/** Whether the text is an address of the coin, by decoding it with its checksum. */
+/** Whether the text is a valid address of the coin, including its checksum. */
 export async function isBitcoinAddress(address: string, coinKey: string): Promise<boolean> {
   const [{ Address }, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
   try {

@@ -6,7 +6,7 @@ import { CaltrisSignUtil } from './caltris-sign-util';
 
 const util = new CaltrisSignUtil('b');
 
-it('keeps a key pair and its address through their stored texts', async () => {
+it('restores a key pair and its address from their texts', async () => {
   const keypair = await util.createKeypair('main secret');
   const restored = util.createKeypairBySecretKeyString(hex(keypair.secretKey));
   expect(restored).toEqual(keypair);
@@ -25,7 +25,7 @@ it.each([
   ['checkSecondSecret', 'joined'],
   ['checkSecondSecretV2', 'v2'],
   ['checkSecondSecretDeprecated', 'digest'],
-] as const)('%s takes the %s form alone', async (check, form) => {
+] as const)('%s accepts only the %s form', async (check, form) => {
   const publicKey = hex(createSecondKeypair(form, 'main', 'pay').publicKey);
   expect(await util[check]('main', 'pay', publicKey)).toBe(true);
   expect(await util[check]('main', 'pay', publicKey.toUpperCase())).toBe(false);

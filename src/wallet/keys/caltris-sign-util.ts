@@ -65,7 +65,7 @@ export class CaltrisSignUtil {
     return accounts.asymmetricEncrypt(message, publicKey, secretKey);
   }
 
-  /** The decrypted message, or false when it was not encrypted with these keys and this nonce. */
+  /** The decrypted message, or false if it was not encrypted with these keys and this nonce. */
   asymmetricDecrypt(
     encryptedMessage: Uint8Array,
     publicKey: Uint8Array,

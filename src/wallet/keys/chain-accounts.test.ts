@@ -49,7 +49,7 @@ it('derives extended keys as BIP-32 publishes them', async () => {
 });
 
 describe('coins', () => {
-  it('finds a coin by its exact key alone', async () => {
+  it('finds a coin only by its exact key', async () => {
     for (const key of ['eth - ethereum', 'toString', '__proto__', 'ETH']) {
       expect(() => getCoin(key)).toThrow(`coin: ${key} is not define.`);
     }

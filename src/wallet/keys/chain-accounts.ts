@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { getBitcoinAddress } from './bitcoin';
 import { modules } from './wallet-modules';
 
-/** An account of an outside chain, its texts in the form of the chain's family. */
+/** An account of an outside chain. Its texts have the form that the chain's family uses. */
 export interface ChainAccount {
   readonly privkey: string;
   readonly pubkey: string;
@@ -11,7 +11,7 @@ export interface ChainAccount {
 
 /**
  * The account m/44'/coin type'/0'/0/index of a BIP-39 seed. Bitcoin has a path of its own for each purpose (44, 49, 84,
- * 86), as other wallets do.
+ * 86), as in other wallets.
  */
 export async function calcForDerivationPath(
   coinKey: string,

@@ -10,7 +10,7 @@ export interface CoinNetwork {
   readonly pubKeyHash: number;
   readonly scriptHash: number;
   readonly wif: number;
-  /** Litecoin's networks of the two kinds of segregated-witness accounts. */
+  /** Only for Litecoin: the parameters of its two kinds of segregated-witness accounts. */
   readonly p2wpkh?: SegwitNetwork;
   readonly p2wpkhInP2sh?: SegwitNetwork;
 }
@@ -27,7 +27,7 @@ export interface CoinRecord {
   readonly derivationPath: string;
   readonly segwitAvailable?: false;
   readonly bip49available?: false;
-  /** The ways in which the coin's extended keys begin. */
+  /** The prefixes of the coin's extended keys. */
   readonly prefixs?: readonly string[];
   /** The forms of the coin's addresses. */
   readonly derived_addresses?: readonly string[];
@@ -67,7 +67,7 @@ export const networks: Readonly<Record<string, CoinNetwork>> = table(
   ),
 );
 
-/** How each family of coins writes its keys and addresses. */
+/** The coins of each family, which write their keys and addresses in the same way. */
 const families = {
   btc: ['BTC - Bitcoin', 'BTC - Bitcoin RegTest', 'BTC - Bitcoin Testnet'],
   etc: [
@@ -92,7 +92,7 @@ const families = {
   tron: ['TRX - Tron'],
 };
 
-/** What the registry says of some coins besides. */
+/** Further properties of some coins, by their tickers. */
 const remarks: readonly (readonly [Partial<CoinRecord>, ...tickers: string[]])[] = [
   [
     { segwitAvailable: false },

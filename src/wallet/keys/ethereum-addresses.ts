@@ -15,7 +15,7 @@ export function keccak256Buffer(data: string | Uint8Array): Uint8Array {
   return keccak_256(toBytes(data));
 }
 
-/** The 64 bytes X and Y of a public key in any form. */
+/** Returns the 64 bytes X and Y of a public key in any form. */
 export function importPublic(publicKey: Uint8Array): Uint8Array {
   return publicKey.length === 64 ? publicKey : secp256k1.Point.fromBytes(publicKey).toBytes(false).slice(1);
 }
@@ -39,7 +39,7 @@ export function toRskChecksumAddress(address: unknown, chainId: number): string 
   return withChecksum(digits, `${chainId}0x${digits}`);
 }
 
-/** Tron shares the address bytes with Ethereum and writes them in another way. */
+/** Tron has the same address bytes as Ethereum, but writes them as Base58 text. */
 export const toTronAddress = (hash: Uint8Array): string => base58Check.encode(Uint8Array.of(0x41, ...hash));
 
 function withChecksum(digits: string, checked: string): string {

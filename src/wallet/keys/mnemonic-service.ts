@@ -14,7 +14,7 @@ export enum MnemonicLanguage {
 /** Makes and checks phrases, and restores accounts of the outside chains from them. */
 @Injectable({ providedIn: 'root' })
 export class MnemonicService {
-  /** The seed of the last phrase. A weak reference, so that the secret goes as soon as its memory is needed. */
+  /** The seed of the last phrase. The reference is weak, so that the secret doesn't have to stay in memory. */
   private lastSeed?: WeakRef<{ readonly mnemonic: string; readonly seed: Promise<string> }>;
 
   async createMnemonic(
@@ -29,12 +29,12 @@ export class MnemonicService {
     return calcForDerivationPath(coinKey, seedHex, index, purpose);
   }
 
-  /** The first problem of a phrase, or nothing. */
+  /** The first problem of a phrase, or undefined if the phrase is valid. */
   findPhraseErrors(phrase: string): Promise<string | undefined> {
     return mnemonics.findPhraseErrors(phrase);
   }
 
-  /** Fails with the first problem of a phrase. */
+  /** Throws the first problem of a phrase. */
   async checkMnemonic(phrase: string): Promise<void> {
     const problem = await mnemonics.findPhraseErrors(phrase);
     if (problem) throw new Error(problem);
@@ -58,8 +58,8 @@ export class MnemonicService {
   }
 
   /**
-   * The seed of a phrase. The last one is kept, since accounts of one phrase are made in a row, and the seed takes half
-   * of the time.
+   * The seed of a phrase. The last one is kept, because accounts of one phrase are usually created in a row, and the
+   * seed takes half of the time.
    */
   private seedOf(mnemonic: string): Promise<string> {
     let last = this.lastSeed?.deref();

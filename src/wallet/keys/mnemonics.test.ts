@@ -16,26 +16,23 @@ import { wordlists } from './word-lists';
 const abandon = 'abandon '.repeat(11);
 
 describe('phrases', () => {
-  it.each(wordlists.ALL_LANGUAGE)(
-    'makes and reads %s phrases as the published rules say',
-    async (language) => {
-      const list = await wordlists.getWordList(language);
-      for (const bytes of [16, 20, 24, 28, 32]) {
-        const entropy = Uint8Array.from({ length: bytes }, (_, i) => (i * 83 + bytes) & 0xff);
-        const phrase = await bip39.generateMnemonic(bytes * 8, () => entropy, list);
-        expect(phrase).toBe(entropyToMnemonic(entropy, [...list]));
-        expect(hex(await bip39.mnemonicToSeed(phrase))).toBe(hex(await mnemonicToSeed(phrase)));
-        expect(await findPhraseErrors(phrase)).toBeUndefined();
-        expect(await wordArrayToPhrase(phraseToWordArray(phrase))).toBe(phrase);
-      }
-    },
-  );
+  it.each(wordlists.ALL_LANGUAGE)('creates and reads %s phrases by the rules of BIP-39', async (language) => {
+    const list = await wordlists.getWordList(language);
+    for (const bytes of [16, 20, 24, 28, 32]) {
+      const entropy = Uint8Array.from({ length: bytes }, (_, i) => (i * 83 + bytes) & 0xff);
+      const phrase = await bip39.generateMnemonic(bytes * 8, () => entropy, list);
+      expect(phrase).toBe(entropyToMnemonic(entropy, [...list]));
+      expect(hex(await bip39.mnemonicToSeed(phrase))).toBe(hex(await mnemonicToSeed(phrase)));
+      expect(await findPhraseErrors(phrase)).toBeUndefined();
+      expect(await wordArrayToPhrase(phraseToWordArray(phrase))).toBe(phrase);
+    }
+  });
 
-  it('makes longer phrases, too, and refuses lengths that carry no whole checksum', async () => {
+  it('creates phrases of 36 words, and refuses lengths without a whole checksum', async () => {
     const long = await generateRandomMnemonic(36);
     const words = phraseToWordArray(long.mnemonic);
     expect(words).toHaveLength(36);
-    expect(new Set(words).size).toBeGreaterThan(20); // each byte is a new one
+    expect(new Set(words).size).toBeGreaterThan(20); // the bytes are random, not repeated
     expect(long.seedBuff).toHaveLength(64);
     expect(await findPhraseErrors(long.mnemonic)).toBeUndefined();
     expect((await generateRandomMnemonic(36)).mnemonic).not.toBe(long.mnemonic);
@@ -46,7 +43,7 @@ describe('phrases', () => {
     await expect(generateRandomMnemonic(12, 'klingon')).rejects.toThrow('unsupport language: klingon');
   });
 
-  it('names the first problem of a phrase', async () => {
+  it('reports the first problem of a phrase', async () => {
     const problems: [phrase: string, problem: string | undefined][] = [
       [abandon + 'about', undefined],
       [' \u3000\n', 'Blank mnemonic'],
@@ -62,7 +59,7 @@ describe('phrases', () => {
     expect(found).toEqual(problems.map(([, problem]) => problem));
   });
 
-  it('accepts a phrase of any language that holds its words, not of the first alone', async () => {
+  it('accepts a phrase in any language whose list has its words, not only in the first one', async () => {
     const french = 'abandon amateur angle animal aspect badge bicycle bonus brave canal capable festival';
     expect(await findPhraseErrors(french, 'english')).toBe('Invalid mnemonic');
     expect(await findPhraseErrors(french)).toBeUndefined();
@@ -70,7 +67,7 @@ describe('phrases', () => {
     expect(await getLanguageFromPhrase(french)).toEqual(['english', 'french']);
   });
 
-  it('are read however they were typed, and nothing else is taken for one', async () => {
+  it('recognises phrases however they were typed, and no other texts', async () => {
     const about = `${abandon}about`;
     const spanish = `${'ábaco '.repeat(11)}abierto`.normalize('NFKD');
     const [simplified, traditional] = [
@@ -104,7 +101,7 @@ describe('phrases', () => {
     for (const [typed, read] of texts) expect(await readPhrase(typed), typed).toEqual(read);
   });
 
-  it('takes a default language only once its list is loaded', async () => {
+  it('refuses a default language whose word list is not loaded', async () => {
     expect(() => wordlists.setDefaultWordlist('klingon')).toThrow(
       "need load wordList first, call `await getWordList('klingon')`.",
     );

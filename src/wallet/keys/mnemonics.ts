@@ -23,7 +23,7 @@ export async function generateRandomMnemonic(words = 12, language = 'english'): 
   return { mnemonic, seedBuff: await bip39.mnemonicToSeed(mnemonic) };
 }
 
-/** The first problem of a phrase in words that a user can act on, or nothing when it is valid. */
+/** The first problem of a phrase, in words that help the user. Undefined if the phrase is valid. */
 export async function findPhraseErrors(phrase: string, language?: string): Promise<string | undefined> {
   const words = phraseToWordArray(phrase.normalize('NFKD'));
   if (!words.length) return 'Blank mnemonic';
@@ -33,9 +33,9 @@ export async function findPhraseErrors(phrase: string, language?: string): Promi
   if (!languages.length) return 'Cannot be matched to any language';
 
   const lists = await Promise.all(languages.map(wordlists.getWordList));
-  const stranger = words.find((word) => !lists[0].includes(word));
-  if (stranger !== undefined) {
-    return `${stranger} not in wordlist, did you mean ${await findNearestWord(stranger, languages[0])}?`;
+  const unknownWord = words.find((word) => !lists[0].includes(word));
+  if (unknownWord !== undefined) {
+    return `${unknownWord} not in wordlist, did you mean ${await findNearestWord(unknownWord, languages[0])}?`;
   }
   // English and French share some words, under different numbers, so the phrase may be valid in either.
   const valid = await Promise.all(lists.map((list) => bip39.validateMnemonic(phrase, list)));
@@ -59,12 +59,12 @@ export async function wordArrayToPhrase(words: readonly string[], language?: str
   return words.join((language ?? (await getLanguageFromWords(words))) === 'japanese' ? '\u3000' : ' ');
 }
 
-/** The languages that hold the first word of the phrase. */
+/** The languages whose lists contain the first word of the phrase. */
 export async function getLanguageFromPhrase(phrase: string): Promise<string[] | undefined> {
   return getLanguagesFromWord(phraseToWordArray(phrase)[0]);
 }
 
-/** The first language whose list holds every word. */
+/** The first language whose list contains every word. */
 export async function getLanguageFromWords(words: readonly string[]): Promise<string | undefined> {
   if (!words.length) return undefined;
   return (await allLists()).find(({ list }) => words.every((word) => list.includes(word)))?.language;
@@ -75,7 +75,9 @@ export async function getLanguagesFromWord(word: string | undefined): Promise<st
   return (await allLists()).filter(({ list }) => list.includes(word)).map(({ language }) => language);
 }
 
-/** The languages that a phrase can be in; a word that no list holds is misspelled and says nothing about it. */
+/**
+ * The languages in which a phrase can be written. Words that are in no list are misspelled, and exclude no language.
+ */
 async function languagesOf(words: readonly string[]): Promise<string[]> {
   const lists = await allLists();
   let possible = lists;

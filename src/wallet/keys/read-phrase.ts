@@ -29,12 +29,12 @@ export async function readPhrase(text: string): Promise<ReadPhrase> {
     const others = otherSigns.filter((phrase) => phrase !== spelled);
     return { phrase: spelled, isExact: isSameText(text, spelled), others };
   }
-  const slip = await findSlip(words);
+  const errors = await findTypingErrors(words);
   const others: string[] = [];
-  for (const phrase of [...otherSigns, ...(slip ? await withoutSlip(words, slip) : [])]) {
+  for (const phrase of [...otherSigns, ...(errors ? await correctionsOf(words, errors) : [])]) {
     if (await isPhrase(phrase)) others.push(phrase);
   }
-  return { isExact: false, problem: slip || others.length ? 'mistyped' : 'other text', others };
+  return { isExact: false, problem: errors || others.length ? 'mistyped' : 'other text', others };
 }
 
 /** Whether a text has as many words as a phrase can have: 12, or three more, or six … */
@@ -48,7 +48,7 @@ export const isSameText = (a: string, b: string): boolean => plain(a) === plain(
 
 const plain = (text: string) => text.trim().normalize('NFKD');
 
-/** The words of a text, whatever stands between them, numbers included. Each Chinese character is a word. */
+/** The words of a text, without numbers, commas and the like between them. Each Chinese character is a word. */
 const wordsOf = (text: string): string[] =>
   plain(text)
     .toLowerCase()
@@ -69,38 +69,41 @@ async function inBothScripts(words: readonly string[]): Promise<string[]> {
   return lists.map((list) => numbers.map((number) => list[number]).join(' '));
 }
 
-interface Slip {
+interface TypingErrors {
   readonly language: string;
   readonly list: WordList;
   /** The positions of the words that the list does not contain. */
-  readonly places: readonly number[];
+  readonly positions: readonly number[];
 }
 
-/** Finds the wrong words in a text that is nearly a phrase: as long as one, with most of its words from one list. */
-async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
+/** Finds the wrong words in a text that is nearly a phrase: long enough, with most of its words from one list. */
+async function findTypingErrors(words: readonly string[]): Promise<TypingErrors | undefined> {
   if (words.length < 10) return undefined;
-  const slips = (await allLists()).map(({ language, list }) => ({
+  const candidates = (await allLists()).map(({ language, list }) => ({
     language,
     list,
-    places: words.flatMap((word, place) => (list.includes(word) ? [] : [place])),
+    positions: words.flatMap((word, position) => (list.includes(word) ? [] : [position])),
   }));
-  const [least] = slips.sort((a, b) => a.places.length - b.places.length);
-  return least.places.length <= words.length / 4 ? least : undefined;
+  const [least] = candidates.sort((a, b) => a.positions.length - b.positions.length);
+  return least.positions.length <= words.length / 4 ? least : undefined;
 }
 
 /**
- * Valid phrases with the nearest words of the list in place of the wrong ones, of which there may be two at most: for
- * more, there are too many combinations.
+ * Replaces the wrong words by the nearest words of the list, in all combinations, of which some may be invalid phrases.
+ * More than two wrong words would have too many combinations.
  */
-async function withoutSlip(words: readonly string[], { language, list, places }: Slip): Promise<string[]> {
-  if (places.length > 2 || words.length % 3) return [];
+async function correctionsOf(
+  words: readonly string[],
+  { language, list, positions }: TypingErrors,
+): Promise<string[]> {
+  if (positions.length > 2 || words.length % 3) return [];
   let versions = [words];
-  for (const place of places) {
-    const distances = list.map((word) => editDistance(words[place], word));
+  for (const position of positions) {
+    const distances = list.map((word) => editDistance(words[position], word));
     const least = Math.min(...distances);
-    // No word is near one that differs from it in every letter, as a Chinese character does.
-    const nearest = least < words[place].length ? list.filter((_, i) => distances[i] === least) : [];
-    versions = versions.flatMap((version) => nearest.map((word) => version.with(place, word)));
+    // A word with no letter in common is not near. That is always so with Chinese characters.
+    const nearest = least < words[position].length ? list.filter((_, i) => distances[i] === least) : [];
+    versions = versions.flatMap((version) => nearest.map((word) => version.with(position, word)));
   }
   return Promise.all(versions.map((version) => wordArrayToPhrase(version, language)));
 }

@@ -16,7 +16,7 @@ export const modules = {
   getEthereumUtil: once(() => import('./ethereum-addresses')),
 };
 
-/** Loads all parts ahead if wanted, one in each idle period. Only the first call counts. */
+/** With `preload`, loads all parts in advance, one in each idle period. Only the first call has an effect. */
 export const setup = once(async ({ preload = false } = {}): Promise<void> => {
   if (!preload || !('requestIdleCallback' in globalThis)) return;
   for (const load of Object.values(modules)) {

@@ -1,4 +1,7 @@
-/** Each list is a file of its own, loaded when first asked for. The order decides which language a phrase is taken for. */
+/**
+ * Each list has its own file, which is loaded at its first use. If a phrase fits several languages, the first one
+ * counts.
+ */
 const loaders = {
   english: () => import('@scure/bip39/wordlists/english.js'),
   japanese: () => import('@scure/bip39/wordlists/japanese.js'),
@@ -33,7 +36,9 @@ export const wordlists = {
     return wordlist;
   },
 
-  /** The list that phrases are checked against when no language is named, in place of detecting one. */
+  /**
+   * Sets the list with which phrases are checked if the caller names no language. Without it, the language is detected.
+   */
   setDefaultWordlist(language: string, wordlist = loaded.get(language)): void {
     if (!wordlist) throw new Error(`need load wordList first, call \`await getWordList('${language}')\`.`);
     defaultWordList = { language, wordlist };

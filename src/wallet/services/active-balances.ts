@@ -34,7 +34,7 @@ export class ActiveBalances {
     this.wallet$.subscribe((wallet) => void this.logged(this.showStored(wallet)));
   }
 
-  /** The stored amounts of a newly active wallet, until its chain answers. */
+  /** Shows the stored amounts of a newly active wallet until its chain answers. */
   private async showStored(wallet: ActiveWallet | undefined): Promise<void> {
     if (!wallet || wallet.addressKey === this.shownAddressKey) return;
     const { session } = this;
@@ -85,7 +85,7 @@ export class ActiveBalances {
     this.chains.chainBalanceReturnZero();
   }
 
-  /** Logs a failure, and answers whether the work succeeded. */
+  /** Logs a failure, and returns whether the work succeeded. */
   private async logged(work: Promise<unknown>): Promise<boolean> {
     try {
       await work;

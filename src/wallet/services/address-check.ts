@@ -21,15 +21,18 @@ export class AddressCheck {
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
-  /** By chain and address, since chains share addresses: whether it was found to be the wallet's own. */
+  /**
+   * Whether each checked address belongs to its wallet's key. The map's keys name the chain, too, because chains share
+   * addresses.
+   */
   private readonly found = signal<ReadonlyMap<string, boolean>>(new Map());
 
-  /** Whether the address is known to belong to another key than the wallet's. Nobody must be asked to pay to it. */
+  /** Whether the address is known to belong to another key than the wallet's. The app must ask nobody to pay to it. */
   isForeign(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === false;
   }
 
-  /** Whether nothing speaks against the address. Until that is known, nobody may copy it. */
+  /** Whether the check has found nothing wrong with the address. Until then, nobody can copy it. */
   isOwn(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === true;
   }
@@ -45,9 +48,7 @@ export class AddressCheck {
     }
   }
 
-  /**
-   * Checks one wallet now, before somebody is told to pay to it: the check of all wallets may not have come to it yet.
-   */
+  /** Checks one wallet at once, before the app tells anybody to pay to it: `run` may not have reached it yet. */
   async confirm(wallet: CheckedWallet): Promise<boolean> {
     return this.note(wallet, (await this.hasRecord(wallet)) && (await this.fitsKey(wallet)));
   }
@@ -84,18 +85,18 @@ export class AddressCheck {
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
-      // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
+      // A thief can write a record with his own key, but not with the phrase that all of the identity's wallets have.
       const belongsToIdentity = isOfIdentity(wallet, lists ?? (await this.readLists()));
       const identity = belongsToIdentity && (await this.walletStore.getWalleterInfo());
       if (identity && info.mnemonic !== identity.mnemonic) return false;
     } catch (error) {
-      // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
+      // A thief can also damage the key, or write nonsense. Other errors prove nothing: the wallet may be deleted.
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
       return !(isDamaged || error instanceof TypeError || error instanceof RangeError);
     }
     if (!info.privateKey && !info.mnemonic) return false;
     try {
-      return await this.chains.isAddressEqual(chain, await this.madeBy(info, chain), address);
+      return await this.chains.isAddressEqual(chain, await this.addressFrom(info, chain), address);
     } catch (error) {
       this.console.warn(error);
       return error instanceof CodeUnavailableError;
@@ -103,10 +104,11 @@ export class AddressCheck {
   }
 
   /**
-   * The address that a record's secrets make. Its phrase decides: a thief can put a copy of the encrypted phrase beside a
-   * key of his own. Without a network, the code that reads phrases may be missing, and the key has to do.
+   * The address that belongs to a record's secrets. The phrase counts more than the key, because a thief can put a copy
+   * of the encrypted phrase beside a key of his own. Without a network, the code that reads phrases may be missing:
+   * then the key has to do.
    */
-  private async madeBy({ mnemonic, privateKey }: ChainAddressInfo, chain: string): Promise<string> {
+  private async addressFrom({ mnemonic, privateKey }: ChainAddressInfo, chain: string): Promise<string> {
     const { coinId } = this.chains.getChainInfo(chain);
     try {
       if (mnemonic)
@@ -118,7 +120,7 @@ export class AddressCheck {
   }
 }
 
-/** Whether people take the wallet for one of the identity's: any but those that are listed as imported alone. */
+/** Whether the wallet counts as the identity's. It does unless it is listed only as imported. */
 function isOfIdentity(wallet: ShownAddress, [ownWallets, imported]: Lists): boolean {
   const isSame = (other: ShownAddress) => keyOf(other) === keyOf(wallet);
   return ownWallets.some(isSame) || !imported.some(isSame);

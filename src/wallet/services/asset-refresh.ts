@@ -28,7 +28,7 @@ export class AssetRefresh {
   private asked = 0;
   private readonly answered = new Map<AddressKey, number>();
 
-  /** Returns the new amounts, or nothing when there is no news. */
+  /** Returns the new amounts, or undefined if the answer brings nothing new. */
   async refresh(stored: PublicAddressInfo): Promise<Record<string, string> | undefined> {
     const { addressKey, chain } = stored;
     const question = ++this.asked;
@@ -36,7 +36,7 @@ export class AssetRefresh {
     // The answer to a later request has come first. This one is older, and would show coins that have been spent since.
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
-    // Read again: the user may have chosen other assets during the request, whose balances nobody has asked for.
+    // Read the record again: during the request, the user may have chosen further assets, whose balances are unknown.
     const current = await this.walletStore.getPublicAddressInfo(addressKey);
     const asked = stored.assets.map(({ contractAddress }) => contractAddress);
     const isUnasked = ({ contractAddress }: ChainAddressAsset) =>
@@ -48,7 +48,10 @@ export class AssetRefresh {
     return balancesOf(kept);
   }
 
-  /** Asks the chain for the assets. Null means that the address holds nothing; an empty answer is no news. */
+  /**
+   * Asks the chain for the assets. Returns an empty list if the address holds nothing, and undefined if that is
+   * uncertain.
+   */
   private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
     const { chain, address, assets } = stored;
     let reported: ReportedAsset[];
@@ -59,7 +62,8 @@ export class AssetRefresh {
       reported = Object.values(answer.assets[service.config.magic] ?? {}).map(
         ({ assetType, assetNumber: amount, iconUrl: icon }) => ({ assetType, amount, icon }),
       );
-      // An empty address, or a server that is behind: nobody may read 0 who has something.
+      // An empty list may come from a server that lags behind, so ask for each balance: an owner of coins must not read
+      // 0.
       if (reported.length === 0) {
         const held = assets.filter(({ amount }) => amount !== '0');
         const left = await Promise.all(
@@ -88,7 +92,7 @@ export class AssetRefresh {
     return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 
-  /** Known tokens that the address may hold but does not list, as after a phrase was restored. */
+  /** Known tokens that the address may hold but does not list, for example after its phrase was restored. */
   private unlistedTokens({ chain, assets, isCustomAssets }: PublicAddressInfo): string[] {
     if (isCustomAssets) return [];
     const { network } = this.chains.getChainService(chain as OutsideChain).config;
@@ -99,9 +103,7 @@ export class AssetRefresh {
       );
   }
 
-  /**
-   * The asset's picture: the one that the chain reports, nothing where the app has its own, or else a generated one.
-   */
+  /** The asset's logo: the one that the chain reports, none if the app has its own, or else a generated one. */
   private async logoOf(
     chain: string,
     asset: ChainAddressAsset,
@@ -124,8 +126,9 @@ export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string,
 }
 
 /**
- * Merges a report into the stored assets. Assets that it does not name are removed, except the main asset, tokens with
- * a contract, which no chain reports by itself, and those that the user chose: these stay with a balance of 0.
+ * Merges a report into the stored assets. Assets that are missing in the report are removed, except the main asset,
+ * tokens with a contract, which no chain reports by itself, and those that the user chose: these stay with a balance of
+ * 0.
  */
 export function mergeAssets(
   { assets, isCustomAssets }: PublicAddressInfo,
@@ -149,8 +152,8 @@ export function mergeAssets(
 }
 
 /**
- * The report of an asset. Anybody can issue a token under the name of another, so where a report names the contract,
- * only that counts.
+ * The report of an asset. Anybody can issue a token under another token's name, so if a report names the contract, only
+ * the contract counts.
  */
 function reportOf(
   { assetType, contractAddress }: ChainAddressAsset,

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A chain with these waiting transactions. `sent` grows with each one that is sent again. */
+/** A chain with these waiting transactions. `sent` collects those that are sent again. */
 function chainWith(pending: object[]) {
   const sent: unknown[] = [];
   const service = {
@@ -25,7 +25,7 @@ function chainWith(pending: object[]) {
   return { service, sent };
 }
 
-test('what waits is sent again with each block, four at a time, until the wallet changes', async () => {
+test('sends waiting transactions again with each block, four at a time, until the wallet changes', async () => {
   const ravelin = chainWith([
     ...Array.from({ length: 6 }, (_, i) => ({ transaction: `t${i}` })),
     { transaction: 'done', status: TRANS_STATUS.CONFIRM },
@@ -55,7 +55,7 @@ test('what waits is sent again with each block, four at a time, until the wallet
   expect(tron.sent).toHaveLength(1);
 });
 
-test('in the background, it goes on only while a payment waits', async () => {
+test('goes on in the background only while a payment waits', async () => {
   const page = Object.assign(new EventTarget(), { hidden: true });
   vi.stubGlobal('document', page);
   const pending = [{ transaction: 'paid just before' }];

@@ -31,7 +31,10 @@ export class WalletAutoTaskService {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
   private task?: Task;
 
-  /** Starts the rounds for this address, and ends those for the one before. */
+  /**
+   * Sends the address's waiting transactions again in every round, and no longer those of the previous address. Serves
+   * all chains, despite its name.
+   */
   startLarkspireChainAutoBroadcast(chain: string, address: string): void {
     const service = this.chains.chainConfig_Map.get(chain)?.service;
     if (!service || (this.task?.service === service && this.task?.address === address)) return;
@@ -56,7 +59,7 @@ export class WalletAutoTaskService {
     }
   }
 
-  /** Sends the waiting transactions again. Answers whether there were none. */
+  /** Sends the waiting transactions again. Returns whether there were none. */
   private async broadcastPending(task: Task): Promise<boolean> {
     const pending = await task.service.getAssetTypePendingTrans(task.address, '', 0);
     const waiting = pending.filter(

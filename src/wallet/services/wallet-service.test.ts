@@ -43,7 +43,7 @@ const imported: ImportedWallet = {
 /** Waits for work that the app does by itself, which takes a busy machine a while. */
 const until = (check: () => unknown) => vi.waitFor(check, 15_000);
 
-/** How the wallet server answers a request for an address's assets, and for one balance. It answers no other requests. */
+/** The wallet server's answers to requests for an address's assets, and for one balance. Others get null. */
 let answer: () => Promise<unknown>;
 let balanceOf: (assetType: string) => unknown;
 const ask = async (path: string, query?: { assetType: string }) => {
@@ -81,7 +81,7 @@ beforeEach(() => {
 });
 
 describe('the identity wallet', () => {
-  it('is there once it is stored, with a wallet and an authorisation on every chain', async () => {
+  it('is published once it is stored, with a wallet and an authorisation on every chain', async () => {
     const { wallet, wallets, authorisations } = start();
     const waiting = wallet.getMainWalletInfo();
     await wallet.createMainWallet(identity, true);
@@ -118,7 +118,7 @@ describe('the identity wallet', () => {
     decrypt.mockRestore();
   });
 
-  it('gets a wallet on a chain that joined later', async () => {
+  it('gets a wallet on a chain that was added later', async () => {
     await start(OUTSIDE_AND_MORE).wallet.createMainWallet(identity);
     const { wallets, authorisations } = start();
     await until(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(served));
@@ -134,7 +134,7 @@ describe('the identity wallet', () => {
     );
   });
 
-  it('is authorised for a chain that joined later with the address of another one', async () => {
+  it('is authorised for a chain that was added later, even if it shares its address with another chain', async () => {
     await start([CHAIN_NAME.Binance]).wallet.createMainWallet(identity);
     // The app is closed, or its code cannot be loaded, before the new address is authorised.
     const cut = vi.spyOn(BinanceChainService.prototype, 'getChainAuthInfo');
@@ -149,7 +149,7 @@ describe('the identity wallet', () => {
     });
   });
 
-  it('is not authorised in part when the signing code cannot be loaded', async () => {
+  it('gets all authorisations or none if the signing code cannot be loaded', async () => {
     const before = start();
     await before.wallet.createMainWallet(identity);
     vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
@@ -163,7 +163,7 @@ describe('the identity wallet', () => {
     expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(served);
   });
 
-  it('is authorised anew on another device, without what cannot be', async () => {
+  it('gets new authorisations on another device, except for addresses without a usable key', async () => {
     const before = start(OUTSIDE_AND_MORE);
     await before.wallet.createMainWallet(identity);
     const [info] = await before.wallets.getAllChainAddressInfoList();
@@ -187,7 +187,7 @@ describe('the identity wallet', () => {
     expect((await wallets.getChainAddressInfo('Caltris-y')).privateKey).toBe(info.privateKey);
   });
 
-  it('leaves nothing behind, whatever was under way', async () => {
+  it('leaves nothing behind after a sign-out, even if a refresh and an import were running', async () => {
     const { wallet, wallets, authorisations, chains, otherWallets } = start(OUTSIDE_AND_MORE);
     await wallet.createMainWallet(identity);
     let reply!: (value: unknown) => void;
@@ -217,7 +217,7 @@ describe('the identity wallet', () => {
   });
 });
 
-it('shows what the chain said to the latest question, if it makes sense', async () => {
+it("shows the chain's answer to the latest request, unless the amount is impossible", async () => {
   const { wallet, wallets, chains } = start(OUTSIDE_AND_MORE);
   await wallet.createMainWallet(identity);
   const { addressKey, address, chain, symbol } = (await wallets.getChainWallet(CHAIN_NAME.Pellor))!;
@@ -234,7 +234,7 @@ it('shows what the chain said to the latest question, if it makes sense', async 
   for (const [question, amount, isOutdated] of [
     [1, '5', false],
     [0, '9', false],
-    [2, '9'.repeat(100), false], // of a million digits, it would freeze every later start
+    [2, '9'.repeat(100), false], // an amount of a million digits would freeze every later start
     [3, 'NaN', true],
   ] as const) {
     replies[question](amount);
@@ -248,9 +248,9 @@ it('shows what the chain said to the latest question, if it makes sense', async 
 it.each([
   ['an empty address', { assets: {} }, { PWZ: '0', ZUSK: '0' }, { PWZ: '0' }],
   ['a server that is behind', { assets: {} }, { PWZ: '5', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
-  ['one that forgets a token', { assets: {} }, { PWZ: '0', ZUSK: '7' }, { PWZ: '5', ZUSK: '7' }],
-  ['one that knows no balance', { assets: {} }, {}, { PWZ: '5', ZUSK: '7' }],
-  ['one that knows no assets', {}, { PWZ: '0', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
+  ['a server that forgets a token', { assets: {} }, { PWZ: '0', ZUSK: '7' }, { PWZ: '5', ZUSK: '7' }],
+  ['a server that knows no balance', { assets: {} }, {}, { PWZ: '5', ZUSK: '7' }],
+  ['a server that knows no assets', {}, { PWZ: '0', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
 ])(
   'shows 0 only when the chain confirms it: %s',
   async (_, reply, balances: Record<string, string>, shown) => {
@@ -272,7 +272,7 @@ it.each([
   },
 );
 
-it('finds an address that was put in the place of the own one', async () => {
+it("finds an address that a thief has put in place of the wallet's own", async () => {
   vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
   const before = start();
   await before.wallet.createMainWallet(identity);
@@ -306,7 +306,7 @@ it('finds an address that was put in the place of the own one', async () => {
     expect(shown.filter((one) => check.isForeign(one))).toEqual(isForeign ? [wallet] : []);
   }
 
-  // Whoever replaces an address can damage or delete its key, too. The phrase still tells the own address.
+  // A thief can also damage the key, which is noticed, or delete it: then the phrase still proves the genuine address.
   const database = await openDB('wallet-idb');
   const record = await database.get('chainAddress', stored.addressKey);
   const damaged = structuredClone(record);
@@ -321,20 +321,20 @@ it('finds an address that was put in the place of the own one', async () => {
   }
   await database.put('chainAddress', record, stored.addressKey);
   const privateKey = `0x${'cd'.repeat(32)}`;
-  const thiefs = await before.chains.getChainAddressByPrivateKey(privateKey, CHAIN_NAME.Ethereum);
+  const addressOfThief = await before.chains.getChainAddressByPrivateKey(privateKey, CHAIN_NAME.Ethereum);
   for (const [forged, replaced = address] of [
     [record],
     [{ ...record, assets: null }],
     [{ ...record, privateKey: { tag: null } }],
-    [{ ...record, mnemonic: '', privateKey }, thiefs],
-    [{ ...record, privateKey }, thiefs], // with a copy of the encrypted phrase
+    [{ ...record, mnemonic: '', privateKey }, addressOfThief],
+    [{ ...record, privateKey }, addressOfThief], // with a copy of the encrypted phrase
   ] as const) {
     const wallet = { ...stored, address: replaced, addressKey: `Ethereum-${replaced}` };
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     await database.put('chainAddress', forged, wallet.addressKey);
     expect(await before.check.confirm(wallet)).toBe(false);
-    // Beside the own one it is no better: as the active wallet, which is a copy, or as a second one of the chain, even if
-    // it is listed as imported, too.
+    // The forged wallet is also refused beside the genuine one: as the active wallet, which is a copy, or as a second
+    // wallet of the chain, even if it is listed as imported, too.
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
     expect(await before.check.confirm(wallet)).toBe(false);
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet, 1);
@@ -360,7 +360,7 @@ it('finds an address that was put in the place of the own one', async () => {
 });
 
 describe('an import', () => {
-  it('of a known address is refused; one that failed can be tried again', async () => {
+  it('is refused for a known address, and can be repeated after a failure', async () => {
     const { wallet, wallets, authorisations } = start(OUTSIDE_AND_MORE);
     await wallet.createMainWallet(identity);
     const add = (importPhrase: string) =>
@@ -376,7 +376,7 @@ describe('an import', () => {
   });
 });
 
-it('asks once more when a token was chosen while the chain was asked', async () => {
+it('asks the chain again if the user has chosen a token during the request', async () => {
   const addressOf = (...tokens: string[]) => ({
     addressKey: 'key',
     chain: CHAIN_NAME.Ethereum,
@@ -405,7 +405,7 @@ it('asks once more when a token was chosen while the chain was asked', async () 
   expect(balances).toEqual({ ETH: '5', USDT: '5' });
 });
 
-it('gives an amount to the token of that contract, and lists known tokens that a restored phrase has', async () => {
+it('matches amounts to tokens by their contracts, and lists known tokens that a restored phrase has', async () => {
   const [usdt, usdc] = ['USDT', 'USDC'].map(
     (name) => knownTokensOf('Ethereum', 'dev').find(({ symbol }) => symbol === name)!.contract,
   );
@@ -459,9 +459,9 @@ it('gives an amount to the token of that contract, and lists known tokens that a
 it.each([
   [CHAIN_NAME.Ethereum, '0xAB', '0xab', '0xAB'],
   [CHAIN_NAME.Ethereum, '0xAB', '0xcd', '0xcd'],
-  [CHAIN_NAME.Pellor, undefined, '0xcd', undefined], // an asset there has its name alone
+  [CHAIN_NAME.Pellor, undefined, '0xcd', undefined], // assets there have no contracts
 ])(
-  'a token of a listed name on %s takes its place if it is another one',
+  'a new token on %s replaces a listed one of the same name if its contract is another',
   async (chain, known, added, left) => {
     const { wallet, wallets } = start();
     const tokenOf = (contractAddress?: string) => ({ assetType: 'ZUSK', decimals: 8, contractAddress });
@@ -490,11 +490,11 @@ describe('reported assets', () => {
     [false, ['QRV', 'NEW'], ['CLQ 0', 'QRV 7', 'NEW 7'], ['OLD']],
     [false, [], ['CLQ 0'], ['OLD', 'QRV']],
     [true, ['QRV', 'NEW'], ['CLQ 0', 'OLD 0', 'QRV 7'], []],
-  ])('replace the stored ones, unless these were chosen (%s, %j)', (isCustom, reported, kept, gone) => {
+  ])('replace the stored ones, unless the user chose those (%s, %j)', (isCustom, reported, kept, gone) => {
     expect(merge(isCustom, reported)).toEqual([kept, gone]);
   });
 
-  it("have the chain's decimals only where they have none of their own", () => {
+  it("use the chain's decimals only if the report names none", () => {
     const info = { assets: [] } as unknown as ChainAddressInfo;
     const report = [undefined, 0, 6].map((decimals, i) => ({ assetType: `T${i}`, amount: '1', decimals }));
     const { kept } = mergeAssets(info, report, main);

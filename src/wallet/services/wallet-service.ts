@@ -51,7 +51,7 @@ export interface WalletServiceExpansionTools {
     wallet: { chain: string; phrase: string; phraseType: 'mnemonic' },
   ): Promise<WalletName>;
   checkNotMainWalletName?(wallet: ImportedWallet): Promise<WalletName>;
-  /** Whether a second wallet comes with an imported one, and which. */
+  /** Tells whether a second wallet has to be imported together with this one, and which. */
   checkNotMainWalletNeedMappedAddress?(wallet: ImportedWallet): Promise<{
     readonly need: boolean;
     readonly mappedAddressInfo: ImportedWallet;
@@ -75,7 +75,7 @@ const OWNERS_SETTINGS = ['inviteCode', 'superiorCode', HAS_WALLET];
 /** The setting with the time at which a wallet was last deleted. Its change tells other windows. */
 const DELETED_AT = 'walletDeletedAt';
 
-/** The identity wallet and the wallets beside it, as the running app sees them. */
+/** Creates, imports, activates and deletes wallets, and publishes the identity wallet to the pages. */
 @Injectable({ providedIn: 'root' })
 export class WalletService {
   private readonly walletStore = inject(WalletDataStorageService);
@@ -114,7 +114,7 @@ export class WalletService {
     globalThis.addEventListener?.('storage', ({ key }) => key === DELETED_AT && void this.leaveDeleted());
   }
 
-  /** The identity wallet. Waits until there is one. */
+  /** Resolves with the identity wallet as soon as there is one. */
   getMainWalletInfo(): Promise<PublishedWalleter> {
     return this.mainWalleter.promise;
   }
@@ -142,7 +142,7 @@ export class WalletService {
   }
 
   /**
-   * Makes a wallet the active one, also when the device is too full to store the choice. All pages that show it follow.
+   * Makes a wallet the active one, even if the device is too full to store the choice. All pages that show it follow.
    */
   async activate(wallet: ActiveWallet): Promise<void> {
     this.unstored = wallet;
@@ -152,13 +152,13 @@ export class WalletService {
     await this.initMainWallet();
   }
 
-  /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
+  /** Creates the identity wallet with a wallet on every chain. Until the last step, the app has no identity wallet. */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
     if (await this.walletStore.getPublicWalleter()) throw walletExistsError();
     const deviceId = await DevicePlugin.uuid();
     const created: ChainWallet[] = [];
     const addresses: ChainAddressInfo[] = [];
-    /** Authorisations by their texts, because internal chains share one. */
+    /** Authorisations by their JSON texts, because internal chains share one. */
     const authInfos = new Map<string, ChainAuthInfo>();
     for (const entry of this.chains.chainConfig_Map.values()) {
       const { chain, coinId, symbol } = entry;
@@ -188,7 +188,7 @@ export class WalletService {
     await this.upDateMainWalleter();
   }
 
-  /** Adds a wallet to one chain and answers its address. The active wallet stays. */
+  /** Adds a wallet to one chain and returns its address. The active wallet stays. */
   async createNotMainWallet(listKey: string, imported: ImportedWallet, followMapped = true): Promise<string> {
     const address = this.importWallet(listKey, imported, followMapped);
     this.imports.add(address);
@@ -257,7 +257,7 @@ export class WalletService {
   }
 
   async mainWalletSignOut(): Promise<void> {
-    // Neither of them may store a key after the stores are cleared.
+    // Completions and imports must not store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
     const stopping = [this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports];
     this.walletStore.lock.abandon();
@@ -274,7 +274,7 @@ export class WalletService {
     this.balances.clear();
   }
 
-  /** For a start without a wallet: whether there was one that was lost without a sign-out. */
+  /** Whether a wallet was lost without a sign-out. To be asked only at a start without a wallet. */
   get wasCleared(): boolean {
     return localStorage.getItem(HAS_WALLET) !== null;
   }
@@ -285,11 +285,11 @@ export class WalletService {
 
   // Assets
 
-  /** Adds a token to the assets of an address. Replaces another one of the same name, which has another contract. */
+  /** Adds a token to the assets of an address. Replaces a token of the same name that has another contract. */
   async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
     const { chain, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const namesake = assets.find(({ assetType }) => assetType === token.assetType);
-    // On an internal chain, an asset has its name alone.
+    // On an internal chain, an asset has no contract, only its name.
     const isNameEnough = isInternalChain(chain);
     if (namesake && (isNameEnough || isSameContract(chain, namesake.contractAddress, token.contractAddress)))
       return;

@@ -38,7 +38,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     }));
   };
 
-  /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
+  /** Merges assets by their type. A stored asset only takes the new amount and logo; a new asset is appended. */
   readonly updateChainAddressAssetsInfo = (
     addressKey: AddressKey,
     assets: readonly ChainAddressAsset[],
@@ -61,7 +61,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     });
   };
 
-  /** Changes what is remembered of payments, in one step: another window may pay at the same moment. */
+  /** Changes the list of sent payments in one step: another window may pay at the same moment. */
   readonly updateSentPayments = (
     addressKey: AddressKey,
     change: (known: readonly SentPayment[]) => readonly SentPayment[],

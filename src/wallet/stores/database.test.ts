@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllGlobals());
 /** Creates a database as another release would have left it. */
 const leave = async (name: string, version: number) => (await openDB(name, version)).close();
 
-it('a window with an older release than the data reloads, and says so when that does not help', async () => {
+it('a window whose release is older than the data reloads once, then reports that the data is newer', async () => {
   const marks = new Map<string, string>();
   const sessionStorage = {
     getItem: (key: string) => marks.get(key) ?? null,
@@ -24,13 +24,13 @@ it('a window with an older release than the data reloads, and says so when that 
   void new Database('newer', 1, []).open();
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
   await expect(new Database('newer', 1, []).open()).rejects.toThrow('newer version of Ravelin');
-  // Once the update is there, it finds its data, and a window may reload again for the next one.
+  // With the new release, the data opens, and the window may reload again at the next update.
   await new Database('newer', 2, []).open();
   expect([reload.mock.calls.length, marks.size]).toEqual([1, 0]);
 });
 
-it('a window that does not let go is named, and once it is closed the data opens', async () => {
-  const held = await openDB('held', 1); // listens to nobody, as a window that sleeps
+it('names another window that blocks an upgrade, and opens the data once that window is closed', async () => {
+  const held = await openDB('held', 1); // ignores requests to close, like a sleeping window
   const database = new Database('held', 2, ['table']);
   const table = database.table<number>('table');
   vi.useFakeTimers({ toFake: ['setTimeout'] });

@@ -4,8 +4,8 @@ import { PromiseOut } from '#toolkit/deferred';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 /**
- * Whether stored data is safe when space runs out. Browsers promise that to some sites, and each call asks for it; an
- * app's own storage is always safe.
+ * Asks the browser to keep the stored data even if space runs out, and returns whether it will. Phones always keep an
+ * app's data.
  */
 export async function isStorageKept(): Promise<boolean> {
   return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
@@ -21,18 +21,18 @@ export class NewerDataError extends UserFacingError {
 }
 
 /**
- * Milliseconds to wait for other windows to close an older form of the data. They do so at once, unless the browser has
- * put them to sleep.
+ * Milliseconds to wait for other windows to close an older version of the database. They do so at once, unless the
+ * browser has put them to sleep.
  */
 const LET_GO_MS = 5000;
 
 type Transaction<Mode extends IDBTransactionMode> = IDBPTransaction<unknown, string[], Mode>;
 
-/** A named IndexedDB database of tables whose keys are texts given by the writer. It opens at its first use. */
+/** An IndexedDB database with tables whose keys are texts. It opens at its first use. */
 export class Database {
   private connection?: Promise<IDBPDatabase>;
 
-  /** @param onUpgrade runs when an older version was found; it may wait for nothing but the transaction */
+  /** @param onUpgrade runs when an older version was found; it must not wait for anything but the transaction */
   constructor(
     private readonly name: string,
     private readonly version: number,
@@ -93,8 +93,8 @@ export class Database {
   }
 
   /**
-   * Reads and writes in one step: no other writer comes in between, not even from another tab. `change` may wait for
-   * nothing but the transaction. When this resolves, the data is on the disk.
+   * Reads and writes in one step: no other writer comes in between, not even from another tab. `change` must not wait
+   * for anything but the transaction. When this resolves, the data is on the disk.
    */
   async write<T>(
     tables: readonly string[],
@@ -148,7 +148,7 @@ export class Table<T> {
     return this.database.clear(this.name);
   }
 
-  /** Replaces a value by the result of `change`, in one step. Writes nothing when that is undefined. */
+  /** Replaces a value by the result of `change`, in one step. Writes nothing if the result is undefined. */
   async update(key: string, change: (stored: T | undefined) => T | undefined): Promise<T | undefined> {
     return this.database.write([this.name], async (transaction) => {
       const store = transaction.objectStore(this.name);

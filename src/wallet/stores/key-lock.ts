@@ -7,29 +7,32 @@ import { NewerDataError } from './database';
 import type { DataKey } from './protected-records';
 import type { FingerprintPrompt, SecureKeyStore } from './secure-key-store';
 
-/** How the data key lies in the key store while the lock is on. */
+/** The stored form of the data key while the application lock is on. */
 export interface LockedKey {
-  /** The key's SHA-256, which tells it from another one. */
+  /** The key's SHA-256, by which the key is recognised. */
   readonly digest: string;
   /** The key as hex text, encrypted with each password that opens it: two while the password is being changed. */
   readonly locks: readonly string[];
-  /** The key itself, across a restart after which nobody is asked for the password. */
+  /** The unencrypted key as hex text, only during a restart after which the app doesn't ask for the password. */
   readonly handover?: string;
-  /** Of this form; the first one has none. A release that changes the form gives it the next number. */
+  /** The number of this format; the first format has none. A release that changes the format raises the number. */
   readonly version?: number;
 }
 
-/** Without the lock, the key's 32 bytes lie in the key store. */
+/** The key's 32 bytes, or the locked key while the application lock is on. */
 export type StoredKey = Uint8Array | LockedKey;
 
 /**
- * A data key that the wallet's password can lock. Once this window has read it, it stays in memory until the app is
- * locked. Whoever wants a locked one waits until the owner has opened it.
+ * A data key that the wallet's password can lock. Once this window has read the key, it stays in memory until the app
+ * locks. While the key is locked, `read` waits for the owner to sign in.
  */
 export class KeyLock implements DataKey {
-  /** Somebody waits. */
+  /** Emits when a caller has to wait for the owner to sign in. */
   readonly awaited$ = new Subject<void>();
-  /** The one place where the opened key is kept: what is made of it goes with these bytes. */
+  /**
+   * The only lasting reference to the unlocked key: `RecordProtection` drops what it has derived from the key with this
+   * array.
+   */
   private held?: Uint8Array;
   private opening = new PromiseOut();
 
@@ -39,7 +42,7 @@ export class KeyLock implements DataKey {
     private readonly crypto: CryptoService,
   ) {}
 
-  /** The app is locked: only its owner brings the key back. */
+  /** Removes the key from memory when the app locks: only the owner can bring it back. */
   forget(): void {
     this.held = undefined;
   }
@@ -56,13 +59,13 @@ export class KeyLock implements DataKey {
   }
 
   async create(): Promise<Uint8Array> {
-    // The lock of a wallet that is gone: nobody may know its password any more.
+    // Overwrite a locked key that a deleted wallet left behind: its password may be forgotten.
     const left = await this.store.read(this.alias).catch(() => undefined);
     if (left && !isBare(left)) await this.store.write(this.alias, randomBytes(32));
     return this.store.create(this.alias);
   }
 
-  /** A key that cannot be read at all is not locked. */
+  /** Whether the stored key is locked. False, too, if the phone can't read it. */
   async isLocked(): Promise<boolean> {
     return isLocked(await this.stored().catch(() => undefined));
   }
@@ -74,8 +77,8 @@ export class KeyLock implements DataKey {
   }
 
   /**
-   * Whether the password opens the key. Nothing when it is not locked.
-   * @param isCurrent whether it is the wallet's password: else it opens the newest lock alone, and no old one
+   * Opens the key with the password, and returns whether that worked. Returns undefined if the key is not locked.
+   * @param isCurrent whether the wallet's record has this password; any other password may open only the newest lock
    */
   async open(password: string, isCurrent: Promise<boolean>): Promise<boolean | undefined> {
     const stored = await this.stored();
@@ -88,7 +91,9 @@ export class KeyLock implements DataKey {
     return false;
   }
 
-  /** Fails with the phone's code when the finger does not match. */
+  /**
+   * Opens the key that the phone keeps for a fingerprint. Throws the phone's error if the fingerprint doesn't match.
+   */
   async openByFingerprint(prompt: FingerprintPrompt): Promise<void> {
     const stored = await this.stored();
     const key = await this.store.readByFingerprint(this.alias, prompt);
@@ -97,7 +102,7 @@ export class KeyLock implements DataKey {
   }
 
   private async accept(stored: LockedKey, text: string): Promise<boolean> {
-    if (!/^[\da-f]{64}$/.test(text)) return false; // what a wrong password makes of it
+    if (!/^[\da-f]{64}$/.test(text)) return false; // decrypted with a wrong password
     const key = hexToBytes(text);
     if (!(await isKeyOf(stored, key))) return false;
     this.hold(key);
@@ -105,13 +110,15 @@ export class KeyLock implements DataKey {
     return true;
   }
 
-  /** The same bytes as long as the key is the same. */
+  /** Keeps the array if the key is the same, because caches depend on the array. */
   private hold(key: Uint8Array | undefined): Uint8Array | undefined {
     if (String(key) !== String(this.held)) this.held = key;
     return this.held;
   }
 
-  /** As the key lies in the key store. Nothing when another one lies there: another window has begun another wallet. */
+  /**
+   * The stored form of this key. Undefined if another key is stored, because another window has created a new wallet.
+   */
   async storedFormOf(key: Uint8Array): Promise<StoredKey | undefined> {
     const stored = await this.stored();
     if (!isLocked(stored)) return String(stored) === String(key) ? key : undefined;
@@ -132,19 +139,22 @@ export class KeyLock implements DataKey {
     if (await this.isLocked()) await this.replace((await this.read())!);
   }
 
-  /** Who waits for the key, or will, does not get it, unless its owner is back: the wallet is about to be deleted. */
+  /**
+   * Fails all calls that wait for the key, now or later, until the owner signs in again: the wallet is about to be
+   * deleted.
+   */
   abandon(reason: Error): void {
     this.opening.promise.catch(() => undefined);
     this.opening.reject(reason);
   }
 
-  /** Before a restart that asks for no password. */
+  /** Stores the unencrypted key for a restart after which the app doesn't ask for the password. */
   async handOver(key: Uint8Array): Promise<void> {
     const stored = await this.storedFormOf(key);
     if (isLocked(stored)) await this.replace({ ...stored, handover: bytesToHex(key) });
   }
 
-  /** At every start: what was handed over is of use to the next one alone. */
+  /** To be called at every start. Deletes the key that `handOver` stored, and opens it if this restart was expected. */
   async takeOver(isExpected: boolean): Promise<void> {
     const stored = await this.stored().catch(() => undefined);
     if (!isLocked(stored) || !stored.handover) return;
@@ -153,7 +163,9 @@ export class KeyLock implements DataKey {
     if (isExpected) await this.accept(stored, handover);
   }
 
-  /** Whether the phone can keep a copy that it gives out for a finger alone. */
+  /**
+   * Stores a copy that opens only with a fingerprint that the phone already knows. False if the phone can't do that.
+   */
   keepForFingerprint(key: Uint8Array): Promise<boolean> {
     return this.store.writeForFingerprint(this.alias, bytesToHex(key));
   }
@@ -166,7 +178,7 @@ export class KeyLock implements DataKey {
     return this.store.dropForFingerprint(this.alias);
   }
 
-  /** Whether the phone knows a finger or face now, be it for a weak check. */
+  /** Whether a fingerprint or face is set up, even if the phone's check counts as weak. */
   hasBiometry(): Promise<boolean> {
     return this.store.hasBiometry();
   }

@@ -11,7 +11,7 @@ const record = { deviceId: 'phone', authInfos: [auth('a')], dirty: false, token:
 
 afterEach(() => void vi.useRealTimers());
 
-it('adds the authorisations that the operator did not see, and keeps what it answered', async () => {
+it("adds only new authorisations, and keeps the operator's token", async () => {
   await store.saveAuthorized('phone', record);
   const added = ['a', 'b', 'c'].map((address) => ({
     deviceId: 'phone',
@@ -23,7 +23,7 @@ it('adds the authorisations that the operator did not see, and keeps what it ans
   expect(stored).toEqual({ ...record, dirty: true, authInfos: ['a', 'b', 'c'].map(auth) });
 });
 
-it('takes over a new token, and keeps an address that was authorised while it was on its way', async () => {
+it('stores a new token, and keeps an address that was authorised during the request', async () => {
   await store.saveAuthorized('phone', { ...record, dirty: true });
   const sent = (await store.getAuthorized('phone'))!;
   await store.appendAuthorized('phone', { deviceId: 'phone', authInfos: [auth('b')], dirty: true });

@@ -1,10 +1,10 @@
 import type { CryptoService } from '#wallet/crypto/crypto-service';
 import { Database } from './database';
-import { openKey, RecordProtection, SecretsLostError } from './protected-records';
+import { unlockedKey, RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { VerifyTokenInfo } from './wallet-records';
 
-/** What the device keeps for the operator's services. */
+/** Stores the data that the operator's services need on this device. */
 export class KyvoDataStorage {
   private readonly database = new Database('kyvo-idb', 9, [
     'authorized',
@@ -24,7 +24,7 @@ export class KyvoDataStorage {
     // The key may be replaced when it is lost, because the app can ask for a new token.
     this.protection = new RecordProtection(
       crypto,
-      openKey(keyStore, 'kyvo-data'),
+      unlockedKey(keyStore, 'kyvo-data'),
       ['token'],
       async () => false,
     );
@@ -63,8 +63,8 @@ export class KyvoDataStorage {
   }
 
   /**
-   * Stores the operator's answer to a list of authorisations. If some were added or removed since it was sent, they
-   * stay so, and the list has to be sent again.
+   * Stores the operator's answer to a list of authorisations. If the stored list has changed since it was sent, it
+   * keeps the changes and has to be sent again.
    */
   async renewAuthorized(
     deviceId: string,

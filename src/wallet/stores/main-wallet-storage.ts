@@ -2,27 +2,27 @@ import type { CryptoService } from '#wallet/crypto/crypto-service';
 import type { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database } from './database';
-import { openKey, RecordProtection } from './protected-records';
+import { unlockedKey, RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-records';
 
-/** An identity with all its addresses. This store can hold any number of them. */
+/** An identity with all its addresses. The store can hold any number of identities. */
 export interface MainWalletInfo {
   readonly mainWalletId: string;
   readonly importType: WalletImportType;
-  /** The mnemonic or private key from which it was made. */
+  /** The identity's mnemonic or private key. */
   readonly importPhrase: string;
   readonly addressKeyList: readonly AddressKeyEntry[];
 }
 
-/** The parameters by which its keys were derived. */
+/** The parameters from which an address's keys were derived. */
 interface Derivation {
   readonly mainWalletId: string;
   readonly symbol: string;
   /** The last number of the derivation path. */
   readonly index: number;
-  /** The first number of the derivation path. Bitcoin has a kind of address for each. */
+  /** The first number of the derivation path. Each number gives another kind of Bitcoin address. */
   readonly purpose: number;
 }
 
@@ -36,14 +36,14 @@ export interface MainWalletAddressInfo extends ChainAddressInfo, Derivation {
   readonly name: string;
 }
 
-/** The wallets behind the second chain registry. Secrets lie encrypted here as well. */
+/** The wallet store of `ChainV2Service`, which also encrypts its secrets. */
 export class MainWalletStorage {
   private readonly database = new Database('wallet-v2-idb', 1, ['mainWallet', 'chainAddress']);
   private readonly mainWallets = this.database.table<MainWalletInfo>('mainWallet');
   private readonly addresses = this.database.table<MainWalletAddressInfo>('chainAddress');
   private readonly protection: RecordProtection = new RecordProtection(
     this.crypto,
-    openKey(this.keyStore, 'wallet-v2-data'),
+    unlockedKey(this.keyStore, 'wallet-v2-data'),
     ['mnemonic', 'privateKey', 'importPhrase'],
     async () => this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
   );
@@ -56,7 +56,7 @@ export class MainWalletStorage {
     /** The address book, which only this store uses. */
     readonly addressBook: AddressBookStore & { clearAll(): Promise<void> },
   ) {
-    this.ready.catch(() => undefined); // whoever waits for it hears of the failure
+    this.ready.catch(() => undefined); // callers that wait for `ready` get the error
   }
 
   afterInit(): Promise<void> {

@@ -5,48 +5,50 @@ import { toBytes } from '#wallet/crypto/digests';
 import type { Table } from './database';
 import type { SecureKeyStore } from './secure-key-store';
 
-/** The stored form of a secret text: AES-256-CTR under the data key of its store, and a tag over both fields. */
+/** A stored secret, encrypted with AES-256-CTR and the store's data key. The tag authenticates `counter` and `data`. */
 export interface ProtectedSecret {
   readonly counter: Uint8Array;
   readonly data: Uint8Array;
   readonly tag: Uint8Array;
 }
 
-/** The key under which a store's secrets lie. */
+/** The key that encrypts a store's secrets. */
 export interface DataKey {
-  /** Nothing when there is none; fails when there is one that cannot be read now. */
+  /** Returns undefined if there is no key. Throws if there is a key that can't be read now. */
   read(): Promise<Uint8Array | undefined>;
-  /** Only for stores that hold no secrets. */
+  /** Creates the key if none can be read. Only for stores without secrets, because a new key couldn't decrypt them. */
   create(): Promise<Uint8Array>;
   /** Whether `read` would wait for the wallet's owner. */
   isClosed(): Promise<boolean>;
 }
 
 /** A key that no password locks. */
-export const openKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
+export const unlockedKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
   read: () => keyStore.read(alias),
   create: () => keyStore.create(alias),
   isClosed: async () => false,
 });
 
-/** Stored secrets cannot be read any more: only the mnemonic brings the wallets back, after signing out. */
+/** Stored secrets cannot be decrypted any more. The user has to sign out and restore the wallets from the mnemonic. */
 export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
 
-  /** @param cause without the key, no secret can be read; beside a damaged record, others still can */
+  /**
+   * @param cause after a "lost key", no secret can be read; after a "damaged record", those in other records still can
+   */
   constructor(override readonly cause: 'lost key' | 'damaged record') {
     super(`Stored secrets cannot be read any more: ${cause}`);
   }
 }
 
-/** Puts the secrets of records, or of lists of them, into their stored form and back. They are known by their names. */
+/** Encrypts and decrypts the secrets in records and in lists of records. It finds them by the names of their fields. */
 export class RecordProtection {
-  /** Made once, and forgotten together with the data key. */
+  /** Keys derived from each data key. They are forgotten together with the data key. */
   private readonly keys = new WeakMap<Uint8Array, Promise<Keys>>();
 
   /**
    * @param secrets names of the fields that hold secret texts; a `password` is always stored as its hash
-   * @param holdsSecrets tells whether anything is stored under an earlier data key, which is then never replaced
+   * @param holdsSecrets tells whether a stored secret needs the present data key, which must then never be replaced
    */
   constructor(
     private readonly crypto: CryptoService,
@@ -55,14 +57,17 @@ export class RecordProtection {
     private readonly holdsSecrets: () => Promise<boolean>,
   ) {}
 
-  /** A copy in stored form. What is in it already, as a hash taken over from another wallet, stays as it is. */
+  /**
+   * Returns a copy in stored form. Fields that already have this form, such as a copied password hash, stay as they
+   * are.
+   */
   async protect<T>(record: T): Promise<T> {
     const copy = structuredClone(record);
     const passwords = fieldsOf(copy, ['password']).filter(isText);
     const secrets = fieldsOf(copy, this.secrets).filter(isSecretText);
     const keys = secrets.length ? await this.keysOf(await this.keyForWriting()) : undefined;
     for (const { owner, value } of passwords) {
-      // Earlier releases took such hints, and the lock page shows them to everybody.
+      // Drop a hint that tells the password: earlier releases accepted such hints, and the lock page shows them.
       if (owner.passwordTips && tellsSecret(owner.passwordTips, value)) owner.passwordTips = '';
     }
     await Promise.all([
@@ -72,7 +77,7 @@ export class RecordProtection {
     return copy;
   }
 
-  /** Gives the record back, its secrets as texts. */
+  /** Returns the record with its secrets decrypted. */
   async reveal<T>(record: T): Promise<T> {
     const copy = copyOf(record);
     const secrets = fieldsOf(copy, this.secrets).filter(isProtected);
@@ -82,7 +87,7 @@ export class RecordProtection {
     return copy;
   }
 
-  /** Gives the record back without its secrets. Where the key is at hand, it fails if they could not be read. */
+  /** Returns the record without its secrets. Unless the key is locked, throws if the secrets could not be decrypted. */
   async conceal<T>(record: T): Promise<T> {
     const stored = fieldsOf(record, this.secrets).filter(isProtected);
     if (stored.length && !(await this.key.isClosed())) {
@@ -92,7 +97,7 @@ export class RecordProtection {
     return this.strip(record);
   }
 
-  /** Gives the record back without its secrets, whether or not they could be read. */
+  /** Empties the record's secrets without checking them, and returns the record. */
   strip<T>(record: T): T {
     for (const secret of fieldsOf(record, this.secrets)) secret.replace('');
     return record;
@@ -110,14 +115,14 @@ export class RecordProtection {
     return keys;
   }
 
-  /** Converts what an earlier release wrote: its secrets and passwords are plain texts. */
+  /** Encrypts the secrets of records from earlier releases, which stored them and the passwords as plain texts. */
   async protectPlainRecords(table: Table<unknown>): Promise<void> {
     if (!(await table.values()).some((record) => this.isPlain(record))) return;
     for (const key of await table.keys()) {
       const record = await table.get(key);
       if (!this.isPlain(record)) continue;
       const changed = await this.protect(record);
-      // Another tab may have done it meanwhile, and changed the record since.
+      // Another tab may have converted the record meanwhile, and changed it since.
       await table.update(key, (stored) => (this.isPlain(stored) ? changed : undefined));
     }
   }
@@ -131,12 +136,12 @@ export class RecordProtection {
   }
 
   private async keyForWriting(): Promise<Uint8Array> {
-    // A lock that was left behind by a deleted wallet: nobody will open it.
+    // A deleted wallet has left this locked key behind: nobody will open it.
     const isLeft = (await this.key.isClosed()) && !(await this.holdsSecrets());
     const key = isLeft ? undefined : await this.key.read().catch(() => undefined);
     if (key) return key;
     if (!(await this.holdsSecrets())) return this.key.create();
-    // Another writer may have made the key meanwhile, and stored the secrets under it.
+    // Another writer may have created the key meanwhile, and encrypted secrets with it.
     const made = await this.key.read();
     if (!made) throw new SecretsLostError('lost key');
     return made;
@@ -164,7 +169,7 @@ interface Keys {
   readonly tag: CryptoKey;
 }
 
-/** The tags have a key of their own, made from the data key. */
+/** Derives a separate key for the tags from the data key. */
 async function makeKeys(data: Uint8Array): Promise<Keys> {
   const base = await crypto.subtle.importKey('raw', toBytes(data), 'HKDF', false, ['deriveKey']);
   const rule = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: toBytes('tag') };
@@ -175,15 +180,15 @@ async function makeKeys(data: Uint8Array): Promise<Keys> {
 const tagged = (counter: Uint8Array, data: Uint8Array) => toBytes(concatBytes(counter, data));
 
 interface Field<Value = unknown> {
-  /** The record with the field. */
+  /** The record that has the field. */
   readonly owner: { passwordTips?: string };
   readonly value: Value;
   replace(value: unknown): void;
 }
 
 /**
- * Records have secrets at their top and in their copy of the active wallet. Elsewhere, only a thief can have put one, to
- * have it opened and sent away.
+ * Finds secrets only at the top of a record and in its copy of the active wallet. Anywhere else, only a thief can have
+ * put one, to make the app decrypt it and send it away.
  */
 function fieldsOf(record: unknown, names: readonly string[]): Field[] {
   if (Array.isArray(record)) return record.flatMap((each) => fieldsOf(each, names));
@@ -194,7 +199,7 @@ function fieldsOf(record: unknown, names: readonly string[]): Field[] {
   });
 }
 
-/** A copy of the parts that have secrets. Whatever else refers to the originals sees them closed. */
+/** Copies the parts of a record that have secrets, so that other references to the record keep them encrypted. */
 function copyOf<T>(record: T): T {
   if (Array.isArray(record)) return record.map(copyOf) as T;
   if (typeof record !== 'object' || record === null) return record;
@@ -205,7 +210,7 @@ function copyOf<T>(record: T): T {
 
 const isText = (field: Field): field is Field<string> => typeof field.value === 'string';
 
-/** An empty text keeps no secret and is stored as it is. */
+/** Whether the field has a text to encrypt. Empty texts are stored as they are. */
 const isSecretText = (field: Field): field is Field<string> => isText(field) && field.value !== '';
 
 const isProtected = (field: Field): field is Field<ProtectedSecret> =>

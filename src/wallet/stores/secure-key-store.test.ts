@@ -3,10 +3,10 @@ import { expect, it } from 'vitest';
 import { sleep } from '#toolkit/deferred';
 import { CryptoService } from '#wallet/crypto/crypto-service';
 import { phone } from '#wallet/testing/phone';
-import { openKey, RecordProtection, SecretsLostError } from './protected-records';
+import { unlockedKey, RecordProtection, SecretsLostError } from './protected-records';
 import { PhoneKeyStore } from './secure-key-store';
 
-it('makes one key for all who ask a phone at the same time, and finds it at the next start', async () => {
+it('creates one key for parallel calls on a phone, and finds it at the next start', async () => {
   const own = phone();
   // The first key must be stored and returned before another one could replace it.
   const setData = own.setData.bind(own);
@@ -21,7 +21,7 @@ it('makes one key for all who ask a phone at the same time, and finds it at the 
   expect(await new PhoneKeyStore(own).read('a')).toEqual(key);
 });
 
-it('who reads while a key is being replaced does not bring the old one back', async () => {
+it('a read that overlaps a replacement does not bring the old key back', async () => {
   const own = phone();
   const store = new PhoneKeyStore(own);
   await store.write('a', Uint8Array.of(1));
@@ -50,7 +50,7 @@ it('a key is on the disk before anything is encrypted with it', async () => {
   expect(isOnDisk).toBe(true);
 });
 
-it('a key that a locked phone keeps back is not called lost, and is there once the phone is unlocked', async () => {
+it('does not report a key as lost while the phone is locked, and reads it after the unlocking', async () => {
   const own = phone();
   const { key, secret } = await secretOf(own);
   own.isLocked = true;
@@ -64,7 +64,7 @@ it('a key that a locked phone keeps back is not called lost, and is there once t
   expect(await new PhoneKeyStore(own).read('wallets')).toEqual(key);
 });
 
-it('an unreadable key on which nothing depends hinders no new wallet', async () => {
+it('an unreadable key that no secret needs does not prevent a new wallet', async () => {
   const own = phone();
   await secretOf(own);
   const getData = own.getData.bind(own);
@@ -84,7 +84,7 @@ it('an unreadable key on which nothing depends hinders no new wallet', async () 
 const protectionBy = (own: ReturnType<typeof phone>, holdsSecrets: boolean) =>
   new RecordProtection(
     new CryptoService(),
-    openKey(new PhoneKeyStore(own), 'wallets'),
+    unlockedKey(new PhoneKeyStore(own), 'wallets'),
     ['phrase'],
     async () => holdsSecrets,
   );
@@ -94,7 +94,7 @@ async function secretOf(own: ReturnType<typeof phone>) {
   return { secret, key: await new PhoneKeyStore(own).read('wallets') };
 }
 
-it('gives no key that the phone would not give again', async () => {
+it('refuses to create a key that the phone would not return later', async () => {
   await expect(new PhoneKeyStore(phone({ isBroken: true })).create('a')).rejects.toThrow(
     'does not keep keys',
   );

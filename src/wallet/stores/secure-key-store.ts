@@ -15,15 +15,18 @@ import { Database } from './database';
 
 /** Keeps 256-bit keys, and values made from them, where only this app can reach them. */
 export interface SecureKeyStore {
-  /** The stored value, or nothing. Fails when there is one that cannot be read now. */
+  /** Returns undefined if nothing is stored. Throws if there is a value that cannot be read now. */
   read(alias: string): Promise<Uint8Array | undefined>;
-  /** Makes a key, unless there is one that can be read, as another tab's. Only for stores that hold no secrets. */
+  /**
+   * Creates a key, or returns the stored one if it can be read: another tab may have created it. Only for stores
+   * without secrets.
+   */
   create(alias: string): Promise<Uint8Array>;
   /** Replaces the stored value in one step. */
   write(alias: string, value: Uint8Array): Promise<void>;
   /**
-   * Stores a text that the phone gives out only for a fingerprint that it already knows now, not for one that is added
-   * later. False where the phone cannot do that.
+   * Stores a text that the phone returns only for a fingerprint that it already knows now, not for one that is added
+   * later. False if the phone can't do that.
    */
   writeForFingerprint(alias: string, text: string): Promise<boolean>;
   isKeptForFingerprint(alias: string): Promise<boolean>;
@@ -47,7 +50,7 @@ export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-s
 const DISK_MS = 500;
 
 export class PhoneKeyStore implements SecureKeyStore {
-  /** Stored values by alias, because the phone takes its time to decrypt them. */
+  /** Stored values by alias, because phones decrypt them slowly. */
   private readonly known = new Map<string, Uint8Array>();
   private writes = 0;
   private lastCreation: Promise<unknown> = Promise.resolve();
@@ -116,7 +119,7 @@ export class PhoneKeyStore implements SecureKeyStore {
     return (await this.phone.getSecureData({ key: forFingerprint(alias), ...prompt })).value;
   }
 
-  /** If that fails, the copy stays readable for the owner's fingerprint only. */
+  /** Deletes the copy. If that fails, only the owner's fingerprint can still read it. */
   async dropForFingerprint(alias: string): Promise<void> {
     await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
   }
@@ -148,7 +151,7 @@ interface WrappedKey {
   readonly wrapped: Uint8Array;
 }
 
-/** Encrypts each key with one that the browser keeps and no script can read. */
+/** Encrypts each key with another key, which the browser keeps and no script can read. */
 export class BrowserKeyStore implements SecureKeyStore {
   private readonly keys = new Database('secure-keys', 1, ['keys']).table<WrappedKey>('keys');
 

@@ -40,7 +40,7 @@ export class KyvoDataStorageService extends KyvoDataStorage {
   }
 }
 
-/** Token details of the second chain registry; they outlive a sign-out. */
+/** Token details of `ChainV2Service`. They stay after a sign-out. */
 @Injectable({ providedIn: 'root' })
 export class ChainTokenDetailStoreService extends TokenDetailStore {
   constructor() {
@@ -48,7 +48,7 @@ export class ChainTokenDetailStoreService extends TokenDetailStore {
   }
 }
 
-/** The address book of the second wallet store, which alone uses it. */
+/** The address book of `WalletDataStorageV2Service`. */
 @Injectable({ providedIn: 'root' })
 class ChainAddressBookStorageService extends AddressBookStore {
   constructor() {

@@ -45,7 +45,7 @@ const addressInfo = (fields: Partial<ChainAddressInfo> = {}): ChainAddressInfo =
   ...fields,
 });
 
-it('shows no decimals that would freeze the app', async () => {
+it('corrects decimals that would freeze the app', async () => {
   const assets = [1e9, -1, 1.5, 'x' as unknown as number, 18].map((decimals) => ({
     assetType: `${decimals}`,
     decimals,
@@ -58,7 +58,7 @@ it('shows no decimals that would freeze the app', async () => {
 });
 
 describe('lists', () => {
-  it('come as Pellor, Caltris, then by name, before the hook reorders them', async () => {
+  it("are sorted by the chains' priority, then by name, before the hook reorders them", async () => {
     const chains = [CHAIN_NAME.Tron, CHAIN_NAME.Ravelin, CHAIN_NAME.Caltris, CHAIN_NAME.Pellor];
     const store = open();
     for (const chain of chains) {
@@ -77,7 +77,7 @@ describe('lists', () => {
     expect((await reversed.getAllChainMainWallet()).map(({ chain }) => chain)).toEqual(ordered.toReversed());
   });
 
-  it('of one chain hold its main wallet and the imported ones, each with its own password', async () => {
+  it("contain a chain's main wallet and its imported ones, each with its own password", async () => {
     const store = open();
     const main = chainWallet(CHAIN_NAME.Tron);
     expect(await store.getChainAllWalletInfoByChain('Tron')).toEqual([]);
@@ -107,7 +107,7 @@ describe('lists', () => {
     );
   });
 
-  it('of imported wallets open no phrase for a check of a password, and else the one that is asked for', async () => {
+  it('are read without decrypting a phrase, and a wallet by decrypting only its own', async () => {
     const store = open();
     const main = chainWallet(CHAIN_NAME.Tron);
     const walleter = { name: 'me', mnemonic: 'a b c', password: 'main', passwordTips: '' };
@@ -123,7 +123,7 @@ describe('lists', () => {
 });
 
 describe('changes', () => {
-  it('that overlap lose nothing', async () => {
+  it('that overlap are all kept', async () => {
     const [store, otherTab] = [open(), open()];
     const addresses = Array.from({ length: 8 }, (_, i) => `x${i}`);
     await store.saveChainAddressInfo('Tron-T1', addressInfo());
@@ -145,14 +145,14 @@ describe('changes', () => {
   });
 
   const wallets = [CHAIN_NAME.Tron, CHAIN_NAME.Pellor].map((chain) => chainWallet(chain));
-  /** Creates an identity wallet whose wallets have its phrase as their name. */
+  /** Creates an identity wallet, and names its chain wallets after its phrase. */
   const create = (store: WalletDataStorage, mnemonic: string) =>
     store.createWalleter(
       { name: 'me', mnemonic, password: 'old', passwordTips: '', lastWalletActivate: wallets[0] },
       wallets.map((wallet) => ({ ...wallet, name: mnemonic })),
     );
 
-  it('that make two identity wallets at once make one of them, whole', async () => {
+  it('of two windows that create an identity wallet at the same time, only one succeeds', async () => {
     const [store, otherTab] = [open(), open()];
     const created = await Promise.allSettled([create(store, 'a b c'), create(otherTab, 'd e f')]);
     expect(created.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
@@ -161,10 +161,11 @@ describe('changes', () => {
   });
 
   it.each([false, true])(
-    'that make an identity wallet leave that one alone, or nothing',
+    'a new identity wallet leaves only its own keys, or none if it is deleted at the same time',
     async (isDeleted) => {
       const [store, otherTab] = [open(), open()];
-      await store.saveChainAddressInfo('Tron-T0', addressInfo({ addressKey: 'Tron-T0' })); // left of a making that was cut off
+      // An interrupted creation has left a key.
+      await store.saveChainAddressInfo('Tron-T0', addressInfo({ addressKey: 'Tron-T0' }));
       const walleter = {
         name: 'me',
         mnemonic: 'a b c',
@@ -179,7 +180,7 @@ describe('changes', () => {
     },
   );
 
-  it('of the identity wallet keep what others changed while a new password was on its way', async () => {
+  it('a new password keeps changes that another window makes to the identity wallet at the same time', async () => {
     const [store, otherTab] = [open(), open()];
     await create(store, 'a b c');
     const hashed = store.updateWalleterInfo({ password: 'new' });
@@ -195,7 +196,7 @@ describe('changes', () => {
     expect(await store.getWalleterInfo()).toBeUndefined();
   });
 
-  it('of the password reach the wallets that share it, and no others', async () => {
+  it('a new password is passed on to the wallets that share it, and to no others', async () => {
     const store = open();
     await create(store, 'a b c');
     const { password } = (await store.getWalleterInfo())!;
@@ -208,7 +209,7 @@ describe('changes', () => {
     expect(await store.verifyWalletPassword(y, 'old')).toBe(true);
   });
 
-  it('of one imported wallet leave the others alone', async () => {
+  it('changing one imported wallet does not affect the others', async () => {
     const store = open();
     for (const address of ['x', 'y'])
       await store.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, address));
@@ -224,7 +225,7 @@ describe('changes', () => {
     expect(await Promise.all(checks)).toEqual([true, false]);
   });
 
-  it('of an address merge its assets and keep its private key', async () => {
+  it('storing an address again merges its assets and keeps its private key', async () => {
     const store = open();
     await store.saveChainAddressInfo('Tron-T1', addressInfo());
     await store.saveChainAddressInfo('Tron-T1', addressInfo({ privateKey: 'second', mnemonic: '' }));
@@ -253,7 +254,7 @@ describe('changes', () => {
     await expect(store.updateChainAddressAssetsInfo('Tron-T2', [])).rejects.toThrow(missing);
   });
 
-  it('delete an imported wallet with its address record, and no other', async () => {
+  it('deleting an imported wallet also deletes its address record, and no other', async () => {
     const store = open();
     await store.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, 'T1'));
     await store.saveChainAddressInfo('Tron-T1', addressInfo());
@@ -284,18 +285,18 @@ const damage = (table: string, key: string, secret: 'mnemonic' | 'privateKey') =
 
 const DAMAGED = new SecretsLostError('damaged record');
 
-it('tells a secret that was changed on the disk from a genuine one', async () => {
+it('reports a secret that was changed on the disk as damaged', async () => {
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
   await damage('chainAddress', 'Tron-T1', 'privateKey');
   await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(DAMAGED);
 });
 
-it('opens no secret that a thief has copied to where the app would send it away', async () => {
+it('decrypts no secret that a thief has copied into a field that the app sends away', async () => {
   const renamed = chainWallet(CHAIN_NAME.Tron);
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
   await edit('chainAddress', 'Tron-T1', (record) => {
     const { mnemonic, assets } = record;
-    // The database keeps it one object, which has a right place, too.
+    // The database stores this object once for both places, and secrets are allowed in one of them.
     const contractAddress = { mnemonic };
     Object.assign(record, { lastWalletActivate: contractAddress });
     Object.assign(assets[0]!, { mnemonic, contractAddress });
@@ -304,12 +305,12 @@ it('opens no secret that a thief has copied to where the app would send it away'
   const { mnemonic, assets } = await open().getChainAddressInfo('Tron-T1');
   expect(mnemonic).toBe('a b c');
   expect(JSON.stringify(assets)).not.toContain('a b c');
-  // Whoever renames a chain's wallet stores the whole record as it was read.
+  // Renaming a chain's wallet stores the whole record as it was read.
   await open().saveChainWallet('Tron', renamed);
   expect(await open().getChainWallet('Tron')).toEqual(renamed);
 });
 
-it("mends the identity wallet's phrase from a copy, but from none that makes another address", async () => {
+it("restores the identity wallet's phrase from a copy, but only from one that gives the wallet's address", async () => {
   const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
   const address = addressOf(createKeypair(phrase).publicKey, 'b');
   const wallets = [CHAIN_NAME.Pellor, CHAIN_NAME.Ravelin].map((chain) => chainWallet(chain, address));
@@ -328,7 +329,7 @@ it("mends the identity wallet's phrase from a copy, but from none that makes ano
   await expect(open().getWalleterInfo()).rejects.toThrow(DAMAGED);
 });
 
-it('runs an upgrade again that failed at an earlier start', async () => {
+it('repeats an upgrade that failed at an earlier start', async () => {
   const old = await openDB('wallet-idb', 5, {
     upgrade: (database) =>
       ['chainWallet', 'chainAddress', 'notMainWallet'].forEach((table) => database.createObjectStore(table)),
@@ -337,7 +338,7 @@ it('runs an upgrade again that failed at an earlier start', async () => {
   await old.put('chainWallet', orvane, 'Orvane-0');
   await old.put('chainWallet', chainWallet(CHAIN_NAME.Tron), 'Tron-0');
   await old.put('chainAddress', { ...addressInfo(), assets: undefined }, 'Tron-T1');
-  // The phrase may be stored nowhere else. Another release serves its address on the leading chain.
+  // An imported phrase may be stored nowhere else, so its wallet moves to the leading chain.
   const imported = { ...importedWallet(CHAIN_NAME.Tron, 'x'), chain: 'Orvane', addressKey: 'Orvane-x' };
   await old.put('notMainWallet', [imported], 'Orvane-ORV');
   await old.put('notMainWallet', [importedWallet(CHAIN_NAME.Ravelin, 'y')], 'Ravelin-RVLN');

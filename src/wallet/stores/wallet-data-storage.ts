@@ -30,12 +30,12 @@ export interface WalletDataStorageExpansionTools {
 }
 
 const MAIN_WALLETER = 'main-Walleter';
-/** The key of the version of older records that still have to be upgraded. */
+/** The key under which the old version number is stored until all records are upgraded. */
 const PENDING_UPGRADE = 'pending-upgrade';
 
 /**
- * The identity wallet, the wallets of every chain and their addresses. Callers hand in secrets and get them back as
- * texts; on the device they lie encrypted, and passwords as hashes.
+ * Stores the identity wallet, the wallets of every chain and their addresses. Callers pass and receive secrets as plain
+ * texts; the device stores them encrypted, and passwords only as hashes.
  */
 export class WalletDataStorage {
   private readonly database = new Database(
@@ -59,7 +59,7 @@ export class WalletDataStorage {
     async () =>
       this.protection.isProtected(await Promise.all(this.secretTables.map((table) => table.values()))),
   );
-  /** The lock for pages that ask for the wallet's owner. */
+  /** The application lock, for pages that ask the owner to sign in. */
   readonly lock = new WalletLock(
     this.key,
     this.crypto,
@@ -80,8 +80,8 @@ export class WalletDataStorage {
   ) {}
 
   /**
-   * Stores a new identity wallet with its wallets and keys on every chain, in one step: after an interruption, or with
-   * another tab, the phrase of one wallet must not stand beside the addresses of another.
+   * Stores a new identity wallet with its wallets and keys on every chain, in one step: otherwise, an interruption or
+   * another tab could leave the phrase of one wallet beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,
@@ -132,9 +132,7 @@ export class WalletDataStorage {
     return true;
   }
 
-  /**
-   * Changes the identity wallet. Wallets that took over its password when they were made get the new one, and its hint.
-   */
+  /** Changes the identity wallet. Imported wallets that share its password get the new password and its hint. */
   private async updateWalleter(changed: Partial<Walleter>): Promise<void> {
     const { password, passwordTips } = changed;
     await this.database.write([this.walleters.name, this.notMainWallets.name], async (transaction) => {
@@ -158,7 +156,7 @@ export class WalletDataStorage {
     return this.readWalleter((stored) => this.protection.reveal(stored));
   }
 
-  /** The identity wallet without its phrase: a locked app must not have that in memory. */
+  /** The identity wallet without its phrase, which a locked app must not have in memory. */
   async getPublicWalleter(): Promise<PublicWalleter | undefined> {
     const stored = await this.readWalleter((record) => this.protection.conceal(record));
     if (!stored) return undefined;
@@ -166,7 +164,7 @@ export class WalletDataStorage {
     return { ...walleter, passwordLock: walleter.passwordLock || (await this.key.isLocked()) };
   }
 
-  /** Reads the identity wallet's record, and mends it first if its secrets are damaged. */
+  /** Reads the identity wallet's record. If its secrets are damaged, restores them first. */
   private async readWalleter(
     read: (stored: Walleter | undefined) => Promise<Walleter | undefined>,
   ): Promise<Walleter | undefined> {
@@ -180,14 +178,17 @@ export class WalletDataStorage {
     }
   }
 
-  /** Each address of the identity wallet has a copy of its phrase. One that makes this very address is the right one. */
+  /**
+   * Restores a damaged phrase from the address records, which have copies of it. Only a copy that gives the record's
+   * address counts. Returns false if there is none.
+   */
   private async mendWalleter(): Promise<boolean> {
     const { addressOf, createKeypair } = await import('#chain-core/model/accounts/account-keys');
     for (const wallet of await this.chainWallets.values()) {
       const { address, addressKey } = wallet;
       const { mnemonic = '' } = (await this.getChainAddressInfo(addressKey).catch(() => undefined)) ?? {};
       if (addressOf(createKeypair(mnemonic).publicKey, address[0]) !== address) continue;
-      // The active wallet's record may hold a secret, too, and that may be the damaged one.
+      // The record's copy of the active wallet may hold the damaged secret, so replace it, too.
       await this.updateWalleter(await this.protect({ mnemonic, lastWalletActivate: wallet }));
       return true;
     }
@@ -207,7 +208,7 @@ export class WalletDataStorage {
     return this.getChainWalletByKey(`${chain}-${index}`);
   }
 
-  /** Opens nothing: these records have no secrets, unless a thief has put one there. */
+  /** Decrypts nothing: these records have no secrets, unless a thief has put one there. */
   async getChainWalletByKey(key: string): Promise<ChainWallet | undefined> {
     await this.upgraded;
     return this.chainWallets.get(key);
@@ -283,7 +284,10 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Deletes an imported wallet with its address record, and returns it; nothing when the list has no such address. */
+  /**
+   * Deletes an imported wallet with its address record, and returns it. Returns undefined if the list has no such
+   * address.
+   */
   async deleteNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
     return this.reveal(() =>
       this.database.write([this.notMainWallets.name, this.addresses.name], async (transaction) => {
@@ -409,7 +413,7 @@ export class WalletDataStorage {
       this.logger.error(error);
     }
     const conversion = this.protectPlainRecords().catch((error: unknown) => this.logger.error(error));
-    // Records under a locked key are converted once the owner opens it. Nobody waits for that.
+    // A locked key lets the conversion wait until the owner signs in, so nothing else must wait for the conversion.
     if (!(await this.key.isClosed())) await conversion;
   }
 

@@ -9,12 +9,12 @@ import type * as Digests from '#wallet/crypto/digests';
 import { toBytes } from '#wallet/crypto/digests';
 import { phone } from '#wallet/testing/phone';
 import { Database } from './database';
-import { openKey, RecordProtection } from './protected-records';
+import { unlockedKey, RecordProtection } from './protected-records';
 import { BrowserKeyStore, PhoneKeyStore, type SecureKeyStore } from './secure-key-store';
 import { WalletDataStorage } from './wallet-data-storage';
 import type { NotMainWallet, Walleter } from './wallet-records';
 
-// Passwords are hashed once, not 600,000 times: each case signs in often.
+// Hash passwords with 1 round instead of 600,000, because each case signs in often.
 vi.mock('#wallet/crypto/digests', async (load) => {
   const digests = await load<typeof Digests>();
   const pbkdf2: typeof Digests.pbkdf2 = (hash, password, salt, _iterations, length) =>
@@ -27,17 +27,17 @@ const active = { chain: CHAIN_NAME.Tron, addressKey: 'Tron-T1' } as Walleter['la
 const identity = { name: 'me', mnemonic: PHRASE, passwordTips: '', lastWalletActivate: active };
 
 const logger = { error: vi.fn() };
-/** A start of the app, or another window of it. */
+/** Starts the app, or opens another window of it. */
 const start = (keys: SecureKeyStore = new BrowserKeyStore()) =>
   new WalletDataStorage(new CryptoService(), keys, {}, logger);
 
 const devices = {
-  'a browser': () => () => new BrowserKeyStore(),
-  'a phone': () => {
+  'in a browser': () => () => new BrowserKeyStore(),
+  'on a phone': () => {
     const own = phone();
     return () => new PhoneKeyStore(own);
   },
-  'a phone without a strong check': () => {
+  'on a phone without a strong check': () => {
     const own = phone({ hasStrongCheck: false });
     return () => new PhoneKeyStore(own);
   },
@@ -61,14 +61,16 @@ async function switchOn(store: WalletDataStorage): Promise<void> {
   await store.updateWalleterInfo({ passwordLock: true, fingerprint: false });
 }
 
-/** A killed app gives its locks back, which those of this process would not do. */
+/** Gives the tests a fresh queue of locks. A killed app releases its locks, but this process would keep them. */
 function freeLocks(): void {
   let last: Promise<unknown> = Promise.resolve();
   const request = (_name: string, run: () => Promise<unknown>) => (last = last.then(run, run));
   vi.spyOn(navigator.locks, 'request').mockImplementation(request as typeof navigator.locks.request);
 }
 
-/** The app is killed after so many writes, to the disk or to the phone's keys: none comes through any more. */
+/**
+ * Kills the app after this number of writes, to the disk or to the phone's key store: all later writes never finish.
+ */
 function stopAfter(writes: number, keys: SecureKeyStore): { readonly stopped: Promise<void>; undo(): void } {
   let stop!: () => void;
   const stopped = new Promise<void>((resolve) => (stop = resolve));
@@ -88,14 +90,14 @@ function stopAfter(writes: number, keys: SecureKeyStore): { readonly stopped: Pr
   return { stopped, undo };
 }
 
-/** Those that open the wallet one after another, as somebody would try them. */
+/** The passwords that pass the check, tried one after another. */
 async function passwordsThat(pass: (typed: string) => Promise<boolean>): Promise<string[]> {
   const passing: string[] = [];
   for (const typed of ['old', 'wrong', 'new']) if (await pass(typed)) passing.push(typed);
   return passing;
 }
 
-/** How many passwords open stolen files. */
+/** How many passwords open the stored key; 0 if it is not locked. */
 async function countLocks(keys: SecureKeyStore): Promise<number> {
   const stored = (await keys.read('wallet-data'))!;
   return stored.length === 32 ? 0 : JSON.parse(toText(stored)).locks.length;
@@ -104,26 +106,30 @@ async function countLocks(keys: SecureKeyStore): Promise<number> {
 const ON = { passwordLock: true };
 const BY_FINGER = { passwordLock: true, fingerprint: true };
 
-describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
+describe.each(Object.entries(devices))('%s', (_device, makeDevice) => {
   it.each<[name: string, before: Partial<Walleter>, change: (store: WalletDataStorage) => Promise<unknown>]>([
     ['switching the lock on', {}, switchOn],
     [
-      'switching it off',
+      'switching the lock off',
       ON,
       (store) => store.updateWalleterInfo({ passwordLock: false, fingerprint: false }),
     ],
-    ['another password', ON, (store) => store.updateWalleterInfo({ password: 'new', passwordTips: '' })],
-    ['another password without the lock', {}, (store) => store.updateWalleterInfo({ password: 'new' })],
+    ['changing the password', ON, (store) => store.updateWalleterInfo({ password: 'new', passwordTips: '' })],
+    ['changing the password without the lock', {}, (store) => store.updateWalleterInfo({ password: 'new' })],
     ['switching the fingerprint on', ON, (store) => store.updateWalleterInfo(BY_FINGER)],
-    ['switching it off again', BY_FINGER, (store) => store.updateWalleterInfo({ ...ON, fingerprint: false })],
     [
-      'another password beside the fingerprint',
+      'switching the fingerprint off',
+      BY_FINGER,
+      (store) => store.updateWalleterInfo({ ...ON, fingerprint: false }),
+    ],
+    [
+      'changing the password with the fingerprint on',
       BY_FINGER,
       (store) => store.updateWalleterInfo({ password: 'new' }),
     ],
     ['a restart in another language', ON, (store) => store.lock.handOver()],
     ['signing in', ON, async (store) => store.lock.signIn('old')],
-  ])('%s loses no key, wherever it is stopped', async (_name, before, change) => {
+  ])('%s loses no key, whenever the app is killed', async (_name, before, change) => {
     let isWhole = false;
     for (let writes = 0; !isWhole; writes++) {
       globalThis.indexedDB = new IDBFactory();
@@ -136,7 +142,7 @@ describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
       undo();
       if (isWhole) expect(await countLocks(device())).toBeLessThanOrEqual(1);
 
-      // The next start asks for the password wherever the key needs it, and the one that the record knows opens the wallet.
+      // The next start must ask for the password if the key needs it, and the record's password must open the wallet.
       const { password, passwordLock } = (await start(device()).getPublicWalleter())!;
       expect(passwordLock || !(await start(device()).lock.isClosed())).toBe(true);
       const known = await passwordsThat((typed) => start().verifyWalletPassword({ password }, typed));
@@ -155,7 +161,7 @@ describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
 async function isOpenToThief(keys: SecureKeyStore = new BrowserKeyStore()): Promise<boolean> {
   const thief = new RecordProtection(
     new CryptoService(),
-    openKey(keys, 'wallet-data'),
+    unlockedKey(keys, 'wallet-data'),
     ['mnemonic'],
     async () => true,
   );
@@ -166,14 +172,14 @@ async function isOpenToThief(keys: SecureKeyStore = new BrowserKeyStore()): Prom
   );
 }
 
-/** What has settled by the time at which any reading of the disk is over. */
+/** Returns "waits" if the work has not finished after 100 ms, which is longer than any reading of the disk takes. */
 const soon = <T>(work: Promise<T>) => Promise.race([work, sleep(100, () => 'waits' as const)]);
 
-it('a copied profile holds the phrase until the lock is on, also of a lock that is older than locked keys', async () => {
+it('a copied profile reveals the phrase only until the lock is on, or until the first sign-in if an earlier release set the lock', async () => {
   const store = start();
   await create(store);
   expect(await isOpenToThief()).toBe(true);
-  // As an earlier release left it.
+  // Earlier releases locked only the app, not the key.
   const walleters = new Database('wallet-idb', 15, []).table<Walleter>('walleter');
   await walleters.update('main-Walleter', (stored) => ({ ...stored!, passwordLock: true }));
   expect(await start().lock.isClosed()).toBe(false);
@@ -182,7 +188,7 @@ it('a copied profile holds the phrase until the lock is on, also of a lock that 
   expect(await start().lock.isClosed()).toBe(true);
 });
 
-it('records of an earlier release open for their password, also on a phone that keeps no keys', async () => {
+it('opens records of an earlier release with their password, even on a phone that keeps no keys', async () => {
   const passwordTips = 'The old one';
   const plain = { ...identity, password: 'old', passwordTips, passwordLock: true } as unknown as Walleter;
   for (const isBroken of [false, true]) {
@@ -192,7 +198,7 @@ it('records of an earlier release open for their password, also on a phone that 
     const own = phone({ isBroken });
     for (const time of ['first', 'next']) {
       const store = start(new PhoneKeyStore(own));
-      // The hint tells the password: it goes with the first conversion, or the first sign-in.
+      // The hint tells the password. The conversion deletes it, or else the first sign-in.
       const hint = isBroken && time === 'first' ? passwordTips : '';
       expect(await store.getPublicWalleter()).toMatchObject({ passwordLock: true, passwordTips: hint });
       expect(await passwordsThat((typed) => store.lock.signIn(typed))).toEqual(['old']);
@@ -201,7 +207,7 @@ it('records of an earlier release open for their password, also on a phone that 
   }
 });
 
-it('once the record says that the lock is on, a copied profile holds no phrase', async () => {
+it('a copied profile reveals no phrase as soon as the record says that the lock is on', async () => {
   for (let writes = 0, isWhole = false; !isWhole; writes++) {
     globalThis.indexedDB = new IDBFactory();
     const keys = new BrowserKeyStore();
@@ -217,7 +223,7 @@ it('once the record says that the lock is on, a copied profile holds no phrase',
   }
 });
 
-it('a locked app that goes on running has forgotten the key, until its owner is back', async () => {
+it('an app that locks while it runs forgets the key until its owner signs in', async () => {
   await create(start(), ON);
   const store = start();
   await store.lock.signIn('old');
@@ -229,7 +235,7 @@ it('a locked app that goes on running has forgotten the key, until its owner is 
   expect(await phrase).toBe(PHRASE);
 });
 
-it('of two windows that sign in with the old and the new password of a change that was cut off, one has the last word', async () => {
+it('after an interrupted change of the password, key and record agree even if two windows sign in with both passwords', async () => {
   for (const typed of [
     ['old', 'new'],
     ['new', 'old'],
@@ -239,7 +245,7 @@ it('of two windows that sign in with the old and the new password of a change th
     const keys = new BrowserKeyStore();
     const store = start(keys);
     await store.lock.signIn('old');
-    const { stopped, undo } = stopAfter(1, keys); // the key opens for both, the record knows the old one
+    const { stopped, undo } = stopAfter(1, keys); // both passwords open the key, but the record still has the old one
     void store.updateWalleterInfo({ password: 'new' });
     await stopped;
     undo();
@@ -250,11 +256,11 @@ it('of two windows that sign in with the old and the new password of a change th
   }
 });
 
-it('a window that signs in with the old password while another one changes it does not bring it back', async () => {
+it('signing in with the old password while another window changes it does not bring the old one back', async () => {
   await create(start(), ON);
   const keys = new BrowserKeyStore();
   const read = keys.read.bind(keys);
-  const delays = [0, 0, 100]; // at its start, when the key opens, and when the change has been made
+  const delays = [0, 0, 100]; // for the reads at its start, for opening the key, and after the other window's change
   keys.read = (alias) => sleep(delays.shift() ?? 0).then(() => read(alias));
   const other = start();
   await other.lock.signIn('old');
@@ -266,7 +272,7 @@ it.each<[name: string, restart: (store: WalletDataStorage) => Promise<unknown>]>
   ['begins', (store) => store.lock.handOver()],
   ['ends', (store) => store.lock.takeOver(true)],
 ])(
-  'a restart that %s while another window changes the password does not bring it back',
+  'a restart that %s while another window changes the password does not bring the old one back',
   async (_, restart) => {
     await create(start(), ON);
     const keys = new BrowserKeyStore();
@@ -280,7 +286,7 @@ it.each<[name: string, restart: (store: WalletDataStorage) => Promise<unknown>]>
   },
 );
 
-it('a key in a form that a later release gave it is not called lost, and a new wallet can be made', async () => {
+it('does not report a key as lost that a later release has stored in a new format, and allows a new wallet', async () => {
   await create(start(), ON);
   const keys = new BrowserKeyStore();
   const form = { ...JSON.parse(toText((await keys.read('wallet-data'))!)), version: 2 };
@@ -291,7 +297,7 @@ it('a key in a form that a later release gave it is not called lost, and a new w
   expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
-it('no password is set while the phone does not give the key: it would open nothing', async () => {
+it("refuses a new password while the phone can't read the key, because it would open nothing", async () => {
   const own = phone();
   const store = start(new PhoneKeyStore(own));
   await create(store, ON);
@@ -302,7 +308,7 @@ it('no password is set while the phone does not give the key: it would open noth
   expect(await passwordsThat((typed) => start(new PhoneKeyStore(own)).lock.signIn(typed))).toEqual(['new']);
 });
 
-it('a hint that tells the password is gone once the owner has signed in', async () => {
+it('deletes a hint that tells the password when the owner signs in', async () => {
   const hintAfter = async (passwordTips: string) => {
     await start().updateWalleterInfo({ passwordTips });
     expect(await start().lock.signIn('old')).toBe(true);
@@ -313,7 +319,7 @@ it('a hint that tells the password is gone once the owner has signed in', async 
   expect(await hintAfter('It is O L D!')).toBe('');
 });
 
-it('whoever wants a secret of a locked wallet waits for its owner; the rest of the app goes on', async () => {
+it('reading a secret of a locked wallet waits for its owner, but the rest of the app goes on', async () => {
   await create(start(), ON);
   const store = start();
   const requests = vi.fn();
@@ -331,7 +337,7 @@ it('whoever wants a secret of a locked wallet waits for its owner; the rest of t
   expect(await phrase).toBe(PHRASE);
 });
 
-it('other windows go on when one locks the wallet, gives it another password, or opens it again', async () => {
+it('other windows go on when one locks the wallet, changes its password, or switches the lock off', async () => {
   const [store, other] = [start(), start()];
   await create(store);
   expect(await other.getPublicWalleter()).toMatchObject({ passwordLock: false });
@@ -348,7 +354,7 @@ it('other windows go on when one locks the wallet, gives it another password, or
   expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
-it('a window that signs in while another one takes the lock away does not lock the key again', async () => {
+it('signing in while another window switches the lock off does not lock the key again', async () => {
   await create(start(), ON);
   const [owner, other] = [start(), start()];
   await owner.lock.signIn('old');
@@ -356,7 +362,7 @@ it('a window that signs in while another one takes the lock away does not lock t
   expect(await start().lock.isClosed()).toBe(false);
 });
 
-it('a window that waits for the owner goes on when another one has taken the lock away', async () => {
+it('a window that waits for the owner goes on after another one has switched the lock off', async () => {
   await create(start(), ON);
   const [owner, waiting] = [start(), start()];
   const phrase = waiting.getWalleterInfo().then((walleter) => walleter?.mnemonic);
@@ -367,9 +373,9 @@ it('a window that waits for the owner goes on when another one has taken the loc
   expect(await soon(phrase)).toBe(PHRASE);
 });
 
-it('of two windows that change the password at once, one has the last word', async () => {
+it('if two windows change the password at the same time, key and record end up with the same one', async () => {
   await create(start(), ON);
-  // The first one is done with the record before the other one, and with the key after it.
+  // The first window writes the record before the other window does, but the key after it.
   const windows = [
     [0, 100],
     [50, 0],
@@ -389,7 +395,7 @@ it('of two windows that change the password at once, one has the last word', asy
 
 it.each<[name: string, inBetween: (other: WalletDataStorage) => Promise<unknown>]>([
   ['before the lock is switched on', async () => undefined],
-  ['while it is', (other) => other.updateWalleterInfo({ password: 'new' })],
+  ['while the lock is being switched on', (other) => other.updateWalleterInfo({ password: 'new' })],
 ])('the password that another window sets %s opens the wallet', async (name, meanwhile) => {
   const [store, other] = [start(), start()];
   await create(store);
@@ -400,12 +406,12 @@ it.each<[name: string, inBetween: (other: WalletDataStorage) => Promise<unknown>
   expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
-it('a locked wallet that is deleted leaves no lock to the next one, also when nobody could open it', async () => {
+it('deleting a locked wallet leaves no lock for the next wallet, even if nobody could open it', async () => {
   for (const isForgotten of [false, true]) {
     const store = start();
     await create(store, ON);
     const last = isForgotten ? start() : store;
-    // The app has the key of a new address at hand, and cannot store it any more.
+    // The app wants to store the key of a new address, but can't encrypt it without the owner.
     const saving = () => last.saveChainAddressInfo('Tron-T1', { ...address, mnemonic: PHRASE });
     const waiting = isForgotten && saving().catch((error: Error) => error.message);
     if (waiting) expect(await soon(waiting)).toBe('waits');
@@ -468,7 +474,7 @@ describe('a new wallet', () => {
   });
 });
 
-it('the restart in another language finds the key, once', async () => {
+it('only the first restart after a change of language opens the key without the password', async () => {
   const store = start();
   await create(store, ON);
   await store.lock.handOver();
@@ -481,8 +487,8 @@ it('the restart in another language finds the key, once', async () => {
   expect(await later.lock.isClosed()).toBe(true);
 });
 
-describe('a finger', () => {
-  it("opens the key if it is the owner's, or finds an open one where the phone cannot keep it back", async () => {
+describe('a fingerprint', () => {
+  it("opens the key if it is the owner's, or needs an unlocked key if the phone can't protect a copy", async () => {
     const own = phone();
     await create(start(new PhoneKeyStore(own)), BY_FINGER);
     const store = start(new PhoneKeyStore(own));
@@ -505,7 +511,7 @@ describe('a finger', () => {
   });
 
   it.each([true, false])(
-    'needs no open key once the phone has no lock on its screen',
+    'needs no unlocked key any more once it was removed from the phone',
     async (hasStrongCheck) => {
       const own = phone({ hasStrongCheck });
       await create(start(new PhoneKeyStore(own)), BY_FINGER);
@@ -515,7 +521,7 @@ describe('a finger', () => {
     },
   );
 
-  it('that is added later opens nothing, and stays out until the owner switches fingers on again', async () => {
+  it('opens nothing if it was added later, until the owner switches fingerprints on again', async () => {
     const own = phone();
     await create(start(new PhoneKeyStore(own)), BY_FINGER);
     own.fingers.push('of a thief');

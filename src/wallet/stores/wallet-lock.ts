@@ -7,19 +7,19 @@ import type { Walleter, WithTypedPassword } from './wallet-records';
 /** The identity wallet's record. */
 interface WalleterRecord {
   read(): Promise<Walleter | undefined>;
-  /** Changes these fields alone. A typed password is stored as its hash. */
+  /** Changes only these fields. A typed password is stored as its hash. */
   update(fields: Partial<WithTypedPassword<Walleter>>): Promise<unknown>;
 }
 
 /**
- * Keeps the data key in step with the identity wallet's record. They lie in two places, so every change goes in steps, after
- * each of which the app may be stopped: a key without its lock opens for whatever the record says, and a locked one for
- * the password that the record knows.
+ * Keeps the data key in step with the identity wallet's record. Every change takes several writes, and the app may be
+ * killed after each of them: an unlocked key then still opens without a password, and a locked key still opens with the
+ * record's password.
  */
 export class WalletLock {
-  /** Somebody wants a secret, and waits for the owner to sign in. */
+  /** Emits when somebody asks for a secret and has to wait for the owner to sign in. */
   readonly awaited$ = this.key.awaited$;
-  /** Of the password that was confirmed last: with it the key can be locked. */
+  /** The hash of the last confirmed password, and the data key locked with this password. */
   private confirmed?: { readonly password: PasswordHash; readonly lock: Promise<LockedKey> };
 
   constructor(
@@ -29,15 +29,15 @@ export class WalletLock {
     private readonly logger: { error(...args: unknown[]): void },
   ) {}
 
-  /** Writes a change of the record, and what it means for the key. */
+  /** Writes a change of the record, and locks or unlocks the data key to match. */
   async change(fields: Partial<WithTypedPassword<Walleter>>, write: () => Promise<unknown>): Promise<void> {
     const { password, passwordLock, fingerprint } = fields;
     if (password === undefined && passwordLock === undefined && fingerprint === undefined) {
       await write();
       return;
     }
-    // Here it waits for the owner of a locked wallet, not while other windows wait for their turn. Where the key cannot be
-    // read now, the record must not get a password that would not open it.
+    // Reading a locked key waits for the owner, so do it before other windows have to wait for this change. It throws
+    // if the key can't be read now: the record must not get a password that doesn't open the key.
     const key = await this.key.read();
     await inTurn(() => this.changeInTurn(key, fields, write));
   }
@@ -49,17 +49,17 @@ export class WalletLock {
   ): Promise<void> {
     const stored = key && (await this.key.storedFormOf(key));
     const wanted = stored && (await this.formFor(key, stored, fields));
-    // Until the record knows the new password, the old one opens the key, too.
+    // Until the record has the new password, the old one must open the key, too.
     const between = wanted && fields.password !== undefined ? openForBoth(stored, wanted) : wanted;
     if (between && between !== stored) await this.key.replace(between);
     await write();
     if (wanted && wanted !== between) await this.key.replace(wanted);
     if (fields.fingerprint === false) await this.key.dropForFingerprint();
-    // What the old password opens does not stay in memory.
+    // Forget the key that is locked with the old password.
     if (fields.password !== undefined) this.confirmed = undefined;
   }
 
-  /** How the key is to lie once the record has these fields. */
+  /** The form in which to store the key once the record has these fields. */
   private async formFor(
     key: Uint8Array,
     stored: StoredKey,
@@ -69,34 +69,38 @@ export class WalletLock {
     const { passwordLock, fingerprint } = { ...current, ...fields };
     const { password } = fields;
     if (!passwordLock) return key;
-    if (fingerprint && (await this.admitFinger(key, stored, fields.fingerprint)) === 'unlocked key')
+    if (fingerprint && (await this.admitFingerprint(key, stored, fields.fingerprint)) === 'unlocked key')
       return key;
     if (typeof password === 'string') return this.key.lockWith(password, key);
-    // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
+    // A copied hash can't lock the key, because it doesn't tell the password: the next sign-in locks the key.
     if (password !== undefined) return key;
-    // Another window may have changed the password since it was confirmed.
+    // Another window may have changed the password since this one confirmed it.
     const { confirmed } = this;
     const canLock = !isSettled(stored) && confirmed && isSameHash(confirmed.password, current?.password);
     return canLock ? confirmed.lock : stored;
   }
 
   /**
-   * How a finger gets at the key. The phone keeps a copy for the fingers that it knows at the moment when the owner
-   * switches them on. Where it can keep none, the finger opens a key that lies open. Nothing when no finger opens it.
+   * Lets fingerprints open the key, and returns how. When the owner switches this on, the phone stores a copy for the
+   * fingerprints that it knows at that moment. If the phone can't do that, the key has to stay unlocked. Returns
+   * undefined if no fingerprint can open the key.
    */
-  private async admitFinger(
+  private async admitFingerprint(
     key: Uint8Array,
     stored: StoredKey,
     isSwitchedOn?: boolean,
   ): Promise<'own copy' | 'unlocked key' | undefined> {
     if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'own copy';
-    // The phone has thrown the copy away, since its fingers have changed.
+    // The phone has deleted its copy, because its fingerprints have changed.
     if (!isSwitchedOn && isLocked(stored)) return undefined;
     if (await this.key.keepForFingerprint(key)) return 'own copy';
     return (await this.key.hasBiometry()) ? 'unlocked key' : undefined;
   }
 
-  /** Whether the typed text is the password. It is also when there is no wallet any more. */
+  /**
+   * Opens the key with the password, and finishes interrupted changes. False if the password is wrong; true, too, if
+   * there is no wallet any more.
+   */
   async signIn(typed: string): Promise<boolean> {
     const walleter = await this.record.read();
     if (!walleter) return true;
@@ -106,15 +110,15 @@ export class WalletLock {
       const [key, known] = [await this.key.read(), (await isPassword) ? walleter.password : undefined];
       await inTurn(() => this.settle(key, typed, known));
     } catch (error) {
-      this.logger.error(error); // the owner is in, and the next time does it
+      this.logger.error(error); // the owner is signed in, and the next sign-in tries again
     }
     return true;
   }
 
   /**
-   * Brings to an end what was cut off, and locks the key of a wallet whose lock is older than the lock of keys. A hint that
-   * tells the password, as earlier releases took one, is deleted: the lock page shows it to everybody.
-   * @param known the hash of the typed password, if it was in the record before this window's turn
+   * Finishes an interrupted change, and locks the key if an earlier release locked only the app. Deletes a hint that
+   * tells the password: earlier releases accepted such hints, and the lock page shows them.
+   * @param known the hash of the typed password, if the record had it before this window's turn
    */
   private async settle(key: Uint8Array | undefined, typed: string, known?: PasswordHash): Promise<void> {
     const current = await this.record.read();
@@ -122,7 +126,8 @@ export class WalletLock {
     const stored = key && (await this.key.storedFormOf(key));
     const fields: Partial<WithTypedPassword<Walleter>> = {};
     if (!isSameHash(known, current.password)) {
-      // Another window has set another password since, unless the key still opens for this one: its change was cut off.
+      // Another window may have changed the password since. But if the newest lock opens with the typed password, a
+      // change to this password was interrupted: finish it.
       if (!(await this.key.open(typed, Promise.resolve(false)))) return;
       fields.password = typed;
     } else if (key && !isSettled(stored)) {
@@ -130,44 +135,44 @@ export class WalletLock {
     }
     if (tellsSecret(current.passwordTips ?? '', typed)) fields.passwordTips = '';
     const { passwordLock, fingerprint } = current;
-    if (stored && passwordLock && fingerprint && !(await this.admitFinger(key, stored)))
+    if (stored && passwordLock && fingerprint && !(await this.admitFingerprint(key, stored)))
       fields.fingerprint = false;
     const hasChange = Object.keys(fields).length > 0;
     await this.changeInTurn(key, fields, async () => hasChange && this.record.update(fields));
   }
 
-  /** For who signs in with a finger: the phone's own check is enough unless it keeps the key. */
+  /** Opens the key that the phone keeps for a fingerprint. To be called only while `isClosed`. */
   signInByFingerprint(prompt: FingerprintPrompt): Promise<void> {
     return this.key.openByFingerprint(prompt);
   }
 
-  /** Once the phone has other fingers. The next password also takes the finger out of the settings. */
+  /** To be called when the phone's fingerprints have changed. The next sign-in by password switches the setting off. */
   dropFingerprint(): Promise<void> {
     return this.key.dropForFingerprint();
   }
 
-  /** Whether nobody has signed in yet, so that no secret can be read. */
+  /** Whether secrets can't be read until the owner signs in. */
   isClosed(): Promise<boolean> {
     return this.key.isClosed();
   }
 
-  /** Once the app is locked, nothing in its memory opens what is stored. */
+  /** To be called when the app locks: afterwards, nothing in its memory decrypts the stored secrets. */
   forget(): void {
     this.key.forget();
   }
 
-  /** Before the wallet is deleted: nobody waits for its secrets any more. */
+  /** To be called before the wallet is deleted: whoever waits for its secrets gets an error. */
   abandon(): void {
     this.key.abandon(new Error('The wallet is being deleted'));
   }
 
-  /** Before a restart that asks for no password. */
+  /** To be called before a restart after which the app doesn't ask for the password. */
   async handOver(): Promise<void> {
     const key = await this.key.read(); // may wait for the owner
     if (key) await inTurn(() => this.key.handOver(key));
   }
 
-  /** At every start, with the answer whether it is such a restart. */
+  /** To be called at every start. `isExpected` tells whether the app has restarted after `handOver`. */
   takeOver(isExpected: boolean): Promise<void> {
     return inTurn(() => this.key.takeOver(isExpected));
   }
@@ -176,19 +181,19 @@ export class WalletLock {
 /** Whether exactly one password opens the key. */
 const isSettled = (stored: StoredKey | undefined) => isLocked(stored) && stored.locks.length === 1;
 
-/** Two hashes of one password differ in their salt: the same hash is a copy. */
+/** Whether one hash is a copy of the other. Separate hashes of the same password differ in their salt. */
 export const isSameHash = (a: PasswordHash | undefined, b: PasswordHash | undefined): boolean =>
   String(a?.hash ?? a) === String(b?.hash ?? b);
 
-/** An open key stays open; else two locks hang on it. */
+/** Returns a form of the key that both passwords open. */
 function openForBoth(old: StoredKey, next: StoredKey): StoredKey {
   if (!isLocked(old)) return old;
   return isLocked(next) ? { ...next, locks: [...old.locks, ...next.locks] } : next;
 }
 
 /**
- * Who makes, changes or deletes the identity wallet waits for other windows that do. Phones have one window, and some no
- * such locks. Nobody may wait for the wallet's owner meanwhile.
+ * Runs changes of the identity wallet one after another, in all browser windows. Some phones lack these locks, but a
+ * phone has only one window. `change` must not wait for the owner, because all other windows would wait, too.
  */
 export const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
   navigator.locks?.request('wallet-lock', change) ?? change();

@@ -6,7 +6,7 @@ export type AddressKey = string;
 
 export type WalletImportType = 'mnemonic' | 'privateKey';
 
-/** The identity wallet; there is one. */
+/** The identity wallet. There is only one. */
 export interface Walleter {
   name: string;
   mnemonic: string;
@@ -15,14 +15,12 @@ export interface Walleter {
   lastWalletActivate: ChainWallet | NotMainWallet;
   /** The user has not confirmed the mnemonic yet. */
   skipBackup?: boolean;
-  /** The application lock: by password, and by fingerprint. */
+  /** The application lock: whether it is on, and whether a fingerprint opens it, too. */
   passwordLock?: boolean;
   fingerprint?: boolean;
 }
 
-/**
- * The identity wallet as it may be known before its owner has signed in: without the phrase, also in the active wallet.
- */
+/** The identity wallet as it may be read before its owner has signed in: without phrases, also in the active wallet. */
 export type PublicWalleter = Omit<Walleter, 'mnemonic'>;
 
 /** Fields of both kinds of wallets. */
@@ -51,7 +49,7 @@ export interface NotMainWallet extends WalletEntry {
   skipBackup?: boolean;
 }
 
-/** A record for writing: its password may be the text that the user typed. */
+/** A record to be stored: its password may still be the typed text. */
 export type WithTypedPassword<T extends { password: PasswordHash }> = Omit<T, 'password'> & {
   password: PasswordHash | string;
 };
@@ -80,13 +78,16 @@ export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'
 export interface SentPayment {
   readonly txId: string;
   readonly receiver: string;
-  /** In Ethereum's family: of several payments with the same nonce, only one can be made. */
+  /** On EVM chains: of several payments with the same nonce, only one can be made. */
   readonly nonce?: string;
-  /** Whether the server has accepted it. Missing until there is an answer. */
+  /** Whether the server has accepted the payment. Missing until the server has answered. */
   readonly isTaken?: boolean;
-  /** Whether nobody is asked about it: the user has been, and paid again, or it pays for an order. */
+  /**
+   * Whether the app asks no more questions while the chain doesn't show this payment: the user has already paid again,
+   * or the payment belongs to an order.
+   */
   readonly isAsked?: boolean;
-  /** Until when it counts, in milliseconds since 1970. */
+  /** When the app stops looking for the payment, in milliseconds since 1970. */
   readonly until?: number;
 }
 
@@ -151,7 +152,7 @@ export interface ChainAddressBook {
 export interface ChainAuthInfo {
   readonly chainId: string;
   readonly address: string;
-  /** Only internal chains have one. */
+  /** Missing on outside chains. */
   readonly publicKey?: string;
   readonly signature: string;
 }

@@ -1,14 +1,14 @@
 import type { NativeBiometric } from '#shell/device/biometric';
 
-/** A refusal as the plugin's native side words it. */
+/** An error as the plugin's native side throws it. */
 const refusal = (message: string, code?: string) => Object.assign(new Error(message), { code });
 
 /** Misread fingerprints in a row that lock the phone's sensor. */
 const MOST_MISREADS = 5;
 
 /**
- * A fake phone that stores texts unless it is broken, and gives them out unless it is locked. It answers as the plugin
- * does on Android; while the app is not active, as on an iPhone: only there, an app runs before it may ask for a face.
+ * A fake phone that stores texts unless it is broken, and returns them unless it is locked. It answers like the plugin
+ * on Android; while the app is inactive, like the plugin on an iPhone, where an app can run before Face ID is allowed.
  */
 export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
   const texts = new Map<string, string>();
