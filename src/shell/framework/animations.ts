@@ -26,8 +26,8 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
 export const isStill = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
 
 /**
- * Ignores a second tap for a moment after an element has appeared: it was meant for what was there before. The
- * element's "::after", which its style sheet spreads over everything, catches the tap.
+ * Ignores taps for a moment after an element has appeared: a second tap was meant for the content before. The element's
+ * "::after", which its style sheet spreads over everything, catches the tap.
  */
 export function catchSecondTap(element: Element): void {
   element.animate({ pointerEvents: ['auto', 'auto'] }, { duration: 300, pseudoElement: '::after' });

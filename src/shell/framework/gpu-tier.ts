@@ -1,8 +1,8 @@
 import { Injectable } from '@angular/core';
 
 /**
- * How powerful the device's graphics are. Other code only reads `isMobile`, which follows from the pointer, without a
- * benchmark at every start.
+ * `isMobile` tells whether the device has a touch screen. That stands in for a benchmark of its graphics, which would
+ * delay every start.
  */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {

@@ -12,7 +12,8 @@ export class KeyValueStore<T> {
   }
 
   /**
-   * The stored value. If it is missing, it is produced and by default stored; nobody waits for that, and it may fail.
+   * Returns the stored value. If it is missing, produces one and by default stores it, without waiting for that or
+   * failing with it.
    */
   async get_or_else<Other extends T | undefined>(
     key: string,

@@ -2,8 +2,8 @@ import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
 import { fadeInAdded, isStill, PageTransitionTiming, STAGGER } from './animations';
 
 /**
- * Slides the items of a list out as they go, one after another: `<ul listFadeOutLeft>`. With `listFadeRight`, new ones
- * slide in, too.
+ * Slides removed items of a list out, one after another: `<ul listFadeOutLeft>`. With `listFadeRight`, new items slide
+ * in, too.
  */
 @Directive({ selector: '[listFadeOutLeft], [listFadeRight]' })
 export class ListFadeOutDirective implements OnDestroy {
@@ -16,7 +16,7 @@ export class ListFadeOutDirective implements OnDestroy {
     if (this.slidesIn) fadeInAdded(this.list, changes, 'translateX(50%)');
     if (!isStill()) this.showLeaving();
     this.items = [...this.list.children].filter((item) => !this.copies.has(item));
-    this.observer.takeRecords(); // of the copies
+    this.observer.takeRecords(); // ignore the changes that the copies have made
   });
 
   constructor() {

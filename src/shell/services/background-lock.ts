@@ -10,12 +10,12 @@ import { UnlockRequests } from '#shell/framework/unlock-requests';
 const SIGN_IN = 'wallet/wallet-sign-in';
 
 /**
- * Two clocks. The device's can be set back to keep the app open. The other one cannot, but it may stop while the device
- * sleeps.
+ * Reads two clocks. The device's clock can be set back to keep the app open. The other clock cannot, but it may stop
+ * while the device sleeps.
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Asks for the password again when the app has been away for long. */
+/** Asks for the password again when the app has been in the background for long. */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
   private readonly injector = inject(Injector);
@@ -39,11 +39,14 @@ export class BackgroundLock {
     if (this.isAsking || !(await this.isLocked())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
-    // The lock's page could not be loaded, or another navigation came first. A new start asks for the password as well.
+    // The lock's page could not be loaded, or another navigation came first. A reload also asks for the password.
     if (!isAsked) location.reload();
   });
 
-  /** Whether the sign-in page is locking the app. It also confirms a password for other pages, and can then be left. */
+  /**
+   * Whether the sign-in page is locking the app. It also asks for a password on behalf of other pages, and can then be
+   * left.
+   */
   private get isAsking(): boolean {
     return this.nav.address === SIGN_IN && !('onlyPwd' in this.nav.getQueryParams());
   }

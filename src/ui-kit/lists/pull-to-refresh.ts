@@ -96,7 +96,9 @@ export class PullToRefreshDirective extends DirectiveBase {
   }
 }
 
-/** The first child of the pulled element: bars appear with the pull, and turn while the list is refreshed. */
+/**
+ * Make this the first child of the pulled element. Its bars appear with the pull, and turn while the list is refreshed.
+ */
 @Component({
   selector: 'vo-pull-to-refresh-spinner',
   imports: [SpinnerComponent],

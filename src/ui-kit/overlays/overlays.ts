@@ -25,7 +25,7 @@ import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
 
 export interface OverlayOptions extends DialogOpenOptions {
-  /** Whether the overlay closes once every page inside has answered; by default it does. */
+  /** Whether the overlay closes once every page inside has returned its value; by default it does. */
   readonly autoCloseAfterReturn?: boolean;
 }
 
@@ -54,7 +54,7 @@ export class Overlays {
   }
 
   /**
-   * Opens a component, which finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the same kind
+   * Opens a component, which finds the options' `input` under `DIALOG_DATA`. Throws if another sheet of the same kind
    * is open.
    */
   open(
@@ -120,7 +120,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   readonly bridge = new PageBridgeDirective();
   private readonly pages = new Set<object>();
   private readonly firstAnswer = new PromiseOut<unknown>();
-  /** The first answer of a page inside, or nothing when the user closed the overlay without one. */
+  /** The first value that a page inside returns, or undefined if the user closed the overlay without an answer. */
   readonly answer = this.firstAnswer.promise;
 
   private readonly dialogs = inject(Dialog);
@@ -174,7 +174,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     setTimeout(() => this.dialog.close(), duration);
   }
 
-  /** Only the overlay in front can be heard and reached. */
+  /** Lets users and screen readers reach only the overlay in front. */
   private coverOthers(): void {
     const open = this.dialogs.openDialogs
       .map(({ containerInstance }) => containerInstance as OpenedOverlay)
@@ -204,7 +204,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     else addLifecycleHooks(page, 'ngOnDestroy', leave);
   }
 
-  /** The sheet follows the finger, and leaves when it is let go far enough down or thrown there. */
+  /** Moves the sheet with the finger. Closes it if the user lets it go far enough down, or throws it down. */
   protected drag(down: PointerEvent): void {
     const grip = down.target as HTMLElement;
     let distance = 0;

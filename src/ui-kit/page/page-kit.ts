@@ -23,7 +23,7 @@ import {
 import { ColorPipe } from '#ui-kit/theme/colors';
 import { CommonPageComponent } from './page-frame';
 
-// Angular's compiler looks for the members of a list where it found the list.
+// Angular's compiler needs the members of `PAGE_KIT` exported from the same file.
 export * from '#shell/framework/animations';
 export * from '#ui-kit/directives/break-evenly';
 export * from '#ui-kit/directives/nav-link';
