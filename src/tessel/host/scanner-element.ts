@@ -75,7 +75,7 @@ class BarcodeScanningElement extends ElementBase {
   }
 
   /**
-   * Scans until a code is found. Never fails: when the user closes the dialog or refuses the camera, there is no
+   * Scans until a code is found. Never throws: if the user closes the dialog or refuses the camera, the result has no
    * content.
    */
   async startScanning(options: ScanOptions = {}): Promise<ScanResult> {
@@ -139,7 +139,7 @@ class BarcodeScanningElement extends ElementBase {
     return true;
   }
 
-  /** Shows the dialog, which the user can close as the platform closes such things. */
+  /** Shows the dialog, which the user can also close with the phone's back gesture. */
   override async requestFullscreen(): Promise<void> {
     if (this.dialog.open) return;
     this.dialog.showModal();
@@ -148,7 +148,7 @@ class BarcodeScanningElement extends ElementBase {
   }
 
   /**
-   * Waits for the next code that the camera sees. Several callers get the same one; after a stop, the list is empty.
+   * Waits for the next code that the camera sees. Several callers get the same code; after a stop, the list is empty.
    */
   taskPhoto(): Promise<readonly string[]> {
     if (this.capture) console.warn('already running taskPhoto');

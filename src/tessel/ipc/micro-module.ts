@@ -182,5 +182,5 @@ export abstract class MicroModule implements IpcRemote {
   }
 }
 
-/** Another module that never answers is no failure of this one. */
+/** Pings another module. If that module never answers, this one has not failed. */
 const greet = (ipc: Ipc): void => void ipc.ready().catch(() => undefined);

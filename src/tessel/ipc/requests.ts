@@ -122,7 +122,8 @@ export class IpcResponse extends IpcExchange {
   }
 
   /**
-   * Converts into the browser's Response. It cannot be made with some valid statuses, so the status is set afterwards.
+   * Converts the answer into the browser's `Response`. Its constructor refuses some valid statuses, so these are set
+   * afterwards.
    */
   toResponse(url?: string, signal?: AbortSignal): Response {
     const { statusCode, headers } = this;
@@ -176,8 +177,8 @@ export async function normalizeBodyData(
 }
 
 /**
- * Makes the browser's Request. It allows no body in a GET, but the request that opens a WebSocket has one here: that
- * one is made as a POST and renamed.
+ * Makes the browser's `Request`. Its constructor refuses a GET with a body, but the request that opens a WebSocket is
+ * one. So it is made as a POST, and its method is changed afterwards.
  */
 export function buildRequest(
   url: string | URL,
