@@ -13,7 +13,7 @@ const expectPage = (page: Page, name: string) => expect(page.getByRole('heading'
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 declare const sample: {
-  /** What happened to the pages, as they wrote it down. */
+  /** The pages' own entries about what happened to them. */
   diary: string[];
   pages: WeakRef<object>[];
   nav: SampleNav;

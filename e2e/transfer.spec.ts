@@ -94,7 +94,7 @@ async function paymentsTo(page: Page, address: string, path: string, contract?: 
 const BSC_USDT = '0x7FA4af74233b86454A3A0aA08D6DB518Ee55FECe';
 const TRON_USDT = 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92';
 
-test('pays on every family of chains; each payment arrives once and stands in the history once', async ({
+test('pays on every family of chains; each payment arrives once, and is in the history once', async ({
   page,
 }) => {
   await createWallet(page);

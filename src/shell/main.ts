@@ -7,7 +7,7 @@ import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
 /**
- * Requests the files of the first page at once: otherwise, each would be requested only when the one before has run.
+ * Requests all files of the first page at once. Otherwise, each would be requested only when the previous one has run.
  * Users who have opened the tabs before will most likely open them again.
  */
 function fetchFirstPage(): void {

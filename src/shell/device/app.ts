@@ -17,9 +17,7 @@ export const AppPlugin = {
     return presses$;
   }),
 
-  /**
-   * Resolves when the app may scan the user's face: an iPhone shows a returning app for a moment before it allows that.
-   */
+  /** Resolves when the app may scan the user's face: iPhones refuse that for a moment after a return. */
   async whenActive(): Promise<void> {
     if (!onPhone) return;
     const active = new PromiseOut();

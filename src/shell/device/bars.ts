@@ -24,8 +24,7 @@ export const StatusBarPlugin = {
     if (!onPhone) return paintBrowserBars(BROWSER_BARS[style] ?? '');
     const { StatusBar, Style } = await statusBar();
     const known = style === 'Dark' || style === 'Light' ? style : 'Default';
-    // When Android changes between day and night, each of the two plugins sets the last style that it knows, so both
-    // need this one. the last style that it knows.
+    // When Android changes between day and night, each plugin sets the last style that it knows: both need this one.
     await Promise.all([
       StatusBar.setStyle({ style: Style[known] }),
       SystemBars.setStyle({ style: SystemBarsStyle[known], bar: SystemBarType.StatusBar }),

@@ -3,20 +3,20 @@ import { onPhone } from './phone';
 
 /** Vibrations. Does nothing on devices without them. */
 export const HapticsPlugin = {
-  impactLight: () => feel(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
+  impactLight: () => buzz(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
   notificationWarning: () =>
-    feel(
+    buzz(
       ({ Haptics, NotificationType }) => Haptics.notification({ type: NotificationType.Warning }),
       [30, 40, 30, 50, 60],
     ),
-  vibrateClick: () => feel(({ Haptics }) => Haptics.vibrate({ duration: 1 }), [1]),
+  vibrateClick: () => buzz(({ Haptics }) => Haptics.vibrate({ duration: 1 }), [1]),
   vibrateDisabled: () => vibrate([1, 63, 1, 119, 1, 129, 1]),
   vibrateDoubleClick: () => vibrate([10, 1]),
   vibrateHeavyClick: () => vibrate([1, 100, 1, 1]),
   vibrateTick: () => vibrate([10, 999, 1, 1]),
 };
 
-async function feel(
+async function buzz(
   onPlugin: (plugin: typeof HapticsModule) => Promise<void>,
   inBrowser: number[],
 ): Promise<void> {

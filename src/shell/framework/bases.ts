@@ -327,7 +327,7 @@ export abstract class PageBase extends ComponentBase {
   }
 
   /**
-   * Runs the `OnReady` hooks at the first idle moment after a third of the page's transition, at the latest at its end.
+   * Runs the `OnReady` hooks when a third of the transition is over and the phone is idle, at the latest at its end.
    */
   private async becomeReady(): Promise<void> {
     await sleep(180);

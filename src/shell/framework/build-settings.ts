@@ -1,6 +1,9 @@
 import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
 
-/** What a build is for. `test` is production code on the chains' "dev" networks, with every server on the page's own origin. */
+/**
+ * The purpose of a build. `test` is production code on the chains' "dev" networks, with every server on the page's own
+ * origin.
+ */
 export type BuildKind = 'production' | 'development' | 'test';
 
 export interface ServerSettings {

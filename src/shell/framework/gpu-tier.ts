@@ -1,9 +1,6 @@
 import { Injectable } from '@angular/core';
 
-/**
- * `isMobile` tells whether the device has a touch screen. That stands in for a benchmark of its graphics, which would
- * delay every start.
- */
+/** `isMobile` says whether there is a touch screen, which stands in for a slow benchmark of the graphics. */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {
   readonly tier = { isMobile: matchMedia('(pointer: coarse)').matches };

@@ -11,10 +11,7 @@ export class KeyValueStore<T> {
     return (await this.database()).get(this.storeName, key) as Promise<T | undefined>;
   }
 
-  /**
-   * Returns the stored value. If it is missing, produces one and by default stores it, without waiting for that or
-   * failing with it.
-   */
+  /** Returns the stored value, or else produces one. By default, that is stored, but nobody waits for it. */
   async get_or_else<Other extends T | undefined>(
     key: string,
     produce: () => Other | Promise<Other>,

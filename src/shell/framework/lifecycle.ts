@@ -20,10 +20,7 @@ export class LifecycleSubject extends BehaviorSubject<number> {
     if (this.value !== LIFECYCLE[state]) this.next(LIFECYCLE[state]);
   }
 
-  /**
-   * Waits for the state or a later one, and returns the value that was reached: `Infinity` if the owner was destroyed
-   * first.
-   */
+  /** Waits for the state or a later one, and returns its value: `Infinity` if the owner was destroyed first. */
   async afterByName(state: LifecycleState): Promise<number> {
     if (this.value >= LIFECYCLE[state]) return this.value;
     return firstValueFrom(this.pipe(filter((value) => value >= LIFECYCLE[state])));

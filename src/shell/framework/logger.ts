@@ -29,10 +29,7 @@ interface ConfiguredOwner {
   __console_internal_config__?: LoggerInternalConfig;
 }
 
-/**
- * Decides which logger writes which levels, by the rules of the local setting "logger". They are read once, at the
- * start.
- */
+/** Decides which logger writes which levels, by the rules of the local setting "logger", read once at the start. */
 @Injectable({ providedIn: 'root' })
 export class LoggerConfig {
   readonly enable: boolean;
@@ -63,7 +60,7 @@ interface LoggerRule {
   readonly levels: string;
 }
 
-/** "service/*=warn, nav=+log": a pattern and its levels; levels alone are for every logger. */
+/** "service/*=warn, nav=+log": a pattern and its levels; levels without a pattern apply to every logger. */
 function parseLoggerRules(setting: string): LoggerRule[] {
   const pieces = setting.split(',').map((piece) => piece.trim());
   return pieces.filter(Boolean).map((piece) => {
@@ -229,7 +226,7 @@ interface Declaration {
   readonly ɵpipe?: { readonly name: string };
 }
 
-/** What Angular compiled from the class's decorator: the names there survive a build, class names do not. */
+/** Angular's compiled form of the class's decorator: its names survive a build, class names do not. */
 function declarationOf(instance: object): Declaration {
   return instance.constructor as Declaration;
 }

@@ -2,7 +2,7 @@ import type { NavAnimationType } from './navigation';
 
 export interface NavHistoryEntry {
   readonly id: number;
-  /** The address as it stands in the browser. */
+  /** The address, as the browser shows it. */
   readonly url: string;
   /** Values that the outlet and pages keep with the entry, only in memory. */
   readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
@@ -11,7 +11,7 @@ export interface NavHistoryEntry {
 }
 
 /**
- * The stack of pages, in step with the browser's history. The user can go forward to the entries after the current one.
+ * The stack of pages, in step with the browser's history. Users can go forward to the entries after the current one.
  */
 export class NavHistory {
   entries: readonly NavHistoryEntry[] = [];

@@ -28,8 +28,8 @@ export interface Addressed {
 export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
 
 /**
- * Numbers every navigation. The number stands in the address; the page's parameters, which may be secrets, stay in
- * memory under it and never reach the address bar, the browser's history or a log.
+ * Numbers every navigation. The number is in the address; the page's parameters, which may be secrets, stay in memory
+ * under it and never reach the address bar, the browser's history or a log.
  */
 @Injectable()
 export class NavIdRouter extends Router {

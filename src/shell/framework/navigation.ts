@@ -116,9 +116,7 @@ export class NavController {
   private moved = 0;
   /** The position in the history to which the browser was asked to go, until it is there. */
   private wanted?: number;
-  /**
-   * Runs while the router returns the browser to the current page, after its "back" or "forward" button was refused.
-   */
+  /** Runs while the router returns the browser to the current page, after refusing its "back" or "forward" button. */
   private returning?: ReturnType<typeof setTimeout>;
   /** The `info` of the navigation that opened the last page. */
   private arrived?: NavigationInfo;
@@ -168,10 +166,7 @@ export class NavController {
     return this.state && Object.assign(this.state, values);
   }
 
-  /**
-   * Opens a page, and returns whether that succeeded. The query is passed only in memory, because it may contain
-   * secrets.
-   */
+  /** Opens a page, and returns whether that succeeded. The query stays in memory, because it may contain secrets. */
   routeTo<Address extends PageAddress>(
     address: Address,
     ...how: HowToOpen<PageQueries[Address]>
@@ -288,7 +283,7 @@ export class NavController {
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
   }
 
-  /** What a new navigation has to wait for: the lock, and steps that the browser has not finished. */
+  /** Resolves when a new navigation may begin: after the lock, and after steps that the browser has not finished. */
   private get obstacle(): Promise<unknown> | undefined {
     return this.locked?.promise ?? (this.isUnderWay ? this.arrival() : undefined);
   }
@@ -422,9 +417,7 @@ export class NavController {
     this.isNavigating$.next(true);
   }
 
-  /**
-   * Numbers the navigation again if an absolute redirect in the route table has dropped the number from the address.
-   */
+  /** Numbers a navigation again if an absolute redirect in the route table has dropped the number. */
   private recognize(navigation: Navigation): void {
     const { finalUrl, extras } = navigation;
     if (isFromBrowser(navigation) || this.router.isLatest(finalUrl!)) return;

@@ -42,9 +42,7 @@ export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
  */
 export const States = (depth = Infinity): MemberDecorator => State({ depth });
 
-/**
- * Returns the member's new descriptor. The type says `void`, because the compiler demands that of a field's decorator.
- */
+/** Returns the member's new descriptor. The type says `void`, as the compiler demands of a field's decorator. */
 type MemberDecorator = (prototype: object, member: string, declared?: PropertyDescriptor) => void;
 
 interface StateOwner {

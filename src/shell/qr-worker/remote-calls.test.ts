@@ -70,7 +70,7 @@ it('moves buffers, and lets the other side call objects that stay here', async (
   expect(await remote.callBack(listener as unknown as Remote<typeof listener>)).toBe('they said HELLO');
 });
 
-it('throws failures of the other side at the caller', async () => {
+it('rethrows failures of the other side at the caller', async () => {
   const remote = connect();
   await expect(remote.fail('too far')).rejects.toMatchObject({ name: 'RangeError', message: 'too far' });
   await expect(remote.refuse()).rejects.toEqual({ code: 7 });

@@ -24,10 +24,7 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
   });
 }
 
-/**
- * Replaces this page with the locale's entry page. A packed app has its files on the device, and on iOS no service
- * workers.
- */
+/** Replaces this page with the locale's entry page. Packed apps have all files on the device, and no router. */
 async function startInPlace(): Promise<void> {
   const locale = resolveLocale(localStorage.getItem(PACKED_LANGUAGE) || navigator.language);
   const entry = await (await fetch(`${folderOf(locale)}index.html`)).text();

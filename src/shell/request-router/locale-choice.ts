@@ -10,9 +10,7 @@ export interface AppMetadata {
   readonly locales: Readonly<Record<string, readonly string[]>>;
 }
 
-/**
- * Finds the locale for a language tag. Case matters: saved choices and system tags both have their canonical spelling.
- */
+/** Finds the locale for a language tag. Case matters: saved and system tags both have their canonical spelling. */
 export function resolveLocale(tag: string): LocaleId {
   if (tag.startsWith('zh-CN') || tag.startsWith('zh-Hans')) return 'zh-Hans';
   return tag.startsWith('zh') ? 'zh-Hant' : 'en-US';
@@ -31,10 +29,7 @@ export async function readMetadata(): Promise<AppMetadata> {
 /** The folder with the files of a locale. */
 export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
 
-/**
- * Sets the locale's folder as the page's base. Otherwise, a cache could return another language's file of the same
- * name.
- */
+/** Sets the locale's folder as the page's base, or a cache could return another language's file of the same name. */
 export function withBase(entryPage: string, locale: LocaleId): string {
   return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
 }
@@ -47,10 +42,7 @@ export const savedLanguage = {
   write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),
 };
 
-/**
- * The key of the chosen language in a packed app's local storage. Reading it from a database would take long on slow
- * phones.
- */
+/** The chosen language's key in a packed app's local storage: on slow phones, reading a database would take long. */
 export const PACKED_LANGUAGE = 'PACKED_APP_LANGUAGE';
 
 async function withSettings<T>(use: (db: IDBPDatabase) => Promise<T>): Promise<T> {

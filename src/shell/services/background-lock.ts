@@ -36,22 +36,19 @@ export class BackgroundLock {
   }
 
   private readonly lock = singleFlight(async (): Promise<void> => {
-    if (this.isAsking || !(await this.isLocked())) return;
+    if (this.isLockShown || !(await this.hasPasswordLock())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
     // The lock's page could not be loaded, or another navigation came first. A reload also asks for the password.
     if (!isAsked) location.reload();
   });
 
-  /**
-   * Whether the sign-in page is locking the app. It also asks for a password on behalf of other pages, and can then be
-   * left.
-   */
-  private get isAsking(): boolean {
+  /** Whether the sign-in page locks the app. It also asks for a password for other pages, and can then be left. */
+  private get isLockShown(): boolean {
     return this.nav.address === SIGN_IN && !('onlyPwd' in this.nav.getQueryParams());
   }
 
-  private async isLocked(): Promise<boolean> {
+  private async hasPasswordLock(): Promise<boolean> {
     try {
       const { WalletService } = await import('#wallet/services/wallet-service');
       const wallets = this.injector.get(WalletService);

@@ -35,7 +35,7 @@ export type UpgradeWay =
   | { readonly kind: 'page'; readonly url: string }
   | { readonly kind: 'package'; readonly url: string; readonly sha256: string };
 
-/** What the dialog shows, and where it leads. */
+/** The dialog's texts, and how its button gets the new version. */
 export type UpgradeOffer = Pick<LatestVersionInfo, 'force' | 'title' | 'description'> & { way: UpgradeWay };
 
 /** Asks the operator for a newer version, and offers it. */

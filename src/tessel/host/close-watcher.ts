@@ -52,9 +52,7 @@ class TesselCloseWatcher extends EventTarget {
   }
 }
 
-/**
- * Gives watchers their ids. Those made without a tap share the id of the top one: a step back then closes the newest.
- */
+/** Gives watchers their ids. Those made without a tap share the top one's id: a step back then closes the newest. */
 class PageCloseWatcherKit implements CloseWatcherKit {
   readonly _watchers = new Map<string, EventTarget>();
   readonly _tasks = new Map<string, (id: string) => void>();

@@ -75,8 +75,7 @@ class BarcodeScanningElement extends ElementBase {
   }
 
   /**
-   * Scans until a code is found. Never throws: if the user closes the dialog or refuses the camera, the result has no
-   * content.
+   * Scans until a code is found. Never throws: if the user closes the dialog or refuses the camera, nothing is found.
    */
   async startScanning(options: ScanOptions = {}): Promise<ScanResult> {
     this.scan?.abort();
@@ -147,9 +146,7 @@ class BarcodeScanningElement extends ElementBase {
     this.watcher.onclose = () => this.stopScanning();
   }
 
-  /**
-   * Waits for the next code that the camera sees. Several callers get the same code; after a stop, the list is empty.
-   */
+  /** Waits for the next code that the camera sees. All callers get the same code; after a stop, the list is empty. */
   taskPhoto(): Promise<readonly string[]> {
     if (this.capture) console.warn('already running taskPhoto');
     else void this.findCode((this.capture = new PromiseOut()));

@@ -10,9 +10,7 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
-/**
- * How many requests and shortcuts are kept until the app listens. A dialog about a new version may delay that for long.
- */
+/** How many requests and shortcuts are kept until the app listens. A dialog about a new version may delay that. */
 const MOST_WAITING = 12;
 /** Milliseconds to wait for the name of the app that asks: meanwhile, the user waits, too. */
 const LONGEST_QUERY = 5_000;
@@ -20,7 +18,7 @@ const LONGEST_QUERY = 5_000;
 export const ServiceWorkerPlugin = pluginOf('dns.std.tessel', {
   close: asks('/close', read.boolean),
   restart: asks('/restart', read.object),
-  /** What the platform knows of an app. */
+  /** Returns the platform's record of an app. */
   query: (plugin) => async (mmid: string) =>
     plugin
       .fetchApi('/query', { search: { mmid }, signal: AbortSignal.timeout(LONGEST_QUERY) })
@@ -58,7 +56,7 @@ export class ServiceWorkerFetchEvent {
     return this.request.headers.get(CALLER_HEADER) ?? undefined;
   }
 
-  /** What the platform knows of the app. */
+  /** Returns the platform's record of the app that asks. */
   async getRemoteManifest(): Promise<MicroModuleManifest | undefined> {
     return this.caller ? ServiceWorkerPlugin.query(this.caller) : undefined;
   }

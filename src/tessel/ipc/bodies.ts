@@ -65,9 +65,7 @@ async function collect(data: BodyData): Promise<Bytes> {
 
 /** The body of each stream, so that a stream which is sent twice still has only one. */
 const bodiesByStream = new WeakMap<object, IpcBodySender>();
-/**
- * Streams that are being sent, by the ids of their descriptors. A stream that comes back to this app is read directly.
- */
+/** Streams that are being sent, by the ids of their descriptors. A stream that comes back here is read directly. */
 const sendersByMetaId = new Map<string, IpcBodySender>();
 
 const contextId = crypto.randomUUID();
@@ -76,10 +74,7 @@ let streamCount = 0;
 /** A body to be sent. Text and bytes travel within the message; a stream is read while the other side asks for data. */
 export class IpcBodySender extends IpcBody {
   readonly metaBody: MetaBody;
-  /**
-   * The endpoints to which the stream was sent. An endpoint that has not asked for data when the first bytes leave gets
-   * none.
-   */
+  /** The endpoints to which the stream was sent. Those that have not asked for data when it starts get none. */
   private readonly readers = new Map<Ipc, 'waiting' | 'pulling' | 'paused'>();
   private readonly stops: (() => void)[] = [];
   private gate = new PromiseOut();

@@ -5,7 +5,7 @@ import { MicroModule } from './micro-module';
 import { IpcRequest, IpcResponse, type IpcRequestInit } from './requests';
 import { CachedSignal } from './signals';
 
-/** What is known of the other side of an endpoint. */
+/** The description of the other side of a connection. */
 export interface IpcRemote {
   readonly mmid: string;
   readonly name: string;

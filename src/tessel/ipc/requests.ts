@@ -19,7 +19,7 @@ export interface IpcRequestInit {
   readonly signal?: AbortSignal;
 }
 
-/** What requests and responses have in common. */
+/** The common part of requests and responses. */
 abstract class IpcExchange extends IpcMessage {
   abstract readonly headers: IpcHeaders;
 
@@ -121,10 +121,7 @@ export class IpcResponse extends IpcExchange {
     return IpcResponse.from(req_id, ipc, data, { status, headers: new IpcHeaders(headers), label: url });
   }
 
-  /**
-   * Converts the answer into the browser's `Response`. Its constructor refuses some valid statuses, so these are set
-   * afterwards.
-   */
+  /** Converts the answer into a `Response`. Its constructor refuses some valid statuses, so they are set afterwards. */
   toResponse(url?: string, signal?: AbortSignal): Response {
     const { statusCode, headers } = this;
     const { raw } = this.body;

@@ -5,10 +5,7 @@ import { IPC_ROLE } from './messages';
 import { StreamIpc } from './stream-ipc';
 import { PushReadableStream } from './streams';
 
-/**
- * Bytes that may wait in a socket before more is written. A socket only tells how many bytes wait, and has no event for
- * when they have left.
- */
+/** Bytes that may wait in a socket before more is written. Sockets have no event for when their bytes have left. */
 const FULL_SOCKET = 2 ** 22;
 
 /** Opens a socket. Throws if the connection fails. */

@@ -1,9 +1,6 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 
-/**
- * How many last letters stay together: older engines do not balance lines, and could leave a single letter on the last
- * one.
- */
+/** How many last letters stay together: older engines do not balance lines, and could leave one letter on the last. */
 const END = 4;
 
 /**

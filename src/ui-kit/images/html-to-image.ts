@@ -17,14 +17,10 @@ export interface HtmlToImageOptions {
   fonts?: readonly ImageFont[];
 }
 
-/**
- * Milliseconds to wait for a font. A font that arrives later is missing from this picture, but not from the next one.
- */
+/** Milliseconds to wait for a font. One that arrives later is missing from this picture, but not from the next. */
 const FONT_TIME_LIMIT_MS = 10_000;
 
-/**
- * Chromium before 120 copies `background-clip: text` from an element, but only accepts it with the prefix "-webkit-".
- */
+/** Chromium before 120 copies `background-clip: text` from an element, but only accepts it as "-webkit-…". */
 const TEXT_GRADIENTS = '.text-linergradient { -webkit-background-clip: text !important; }';
 
 /** Makes pictures of elements, for the share posters. */

@@ -11,7 +11,12 @@ import {
   type Type,
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
-import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import {
+  AnimationTiming,
+  catchSecondTap,
+  prefersReducedMotion,
+  PageTransitionTiming,
+} from '#shell/framework/animations';
 import { raiseToasts } from '#shell/device/feedback';
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
@@ -53,10 +58,7 @@ export class Overlays {
     return this.open(kind, content, options);
   }
 
-  /**
-   * Opens a component, which finds the options' `input` under `DIALOG_DATA`. Throws if another sheet of the same kind
-   * is open.
-   */
+  /** Opens a component, which finds the `input` under `DIALOG_DATA`. Throws if a sheet of the same kind is open. */
   open(
     kind: OverlayKind,
     content: Type<unknown> | TemplateRef<unknown>,
@@ -188,7 +190,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
 
   /** Animates the overlay from the key frame to its place, or back. */
   private move(frame: Keyframe, timing: KeyframeAnimationOptions): void {
-    if (!isStill()) this.element.animate([frame], timing);
+    if (!prefersReducedMotion()) this.element.animate([frame], timing);
   }
 
   private follow(page: PageBase & ReturningPage): void {

@@ -40,7 +40,7 @@ export * from '#ui-kit/overlays/openers';
 export * from '#ui-kit/theme/colors';
 export * from './page-frame';
 
-/** What a page's template may use: `imports: [PAGE_KIT]`. */
+/** The kit for the templates of pages: `imports: [PAGE_KIT]`. */
 export const PAGE_KIT = [
   CommonPageComponent,
   CommonBottomSheetComponent,

@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { REMOVE_STYLES_ON_COMPONENT_DESTROY, Title } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
-import { catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import { catchSecondTap, prefersReducedMotion, PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
 import {
@@ -167,12 +167,9 @@ interface Motion {
 
 const { ENTER_DURATION: duration, ENTER_EASING: easing } = PageTransitionTiming;
 
-/**
- * How the pages move, or undefined if they change without motion. The lower page moves a little, too, for an impression
- * of depth.
- */
+/** How the pages move, or undefined for no motion. The lower page moves a little, too, for an impression of depth. */
 function motionOf(direction: NavDirection, type: NavAnimationType): Motion | undefined {
-  if (isStill() || (type === 'none' && direction !== 'replace')) return undefined;
+  if (prefersReducedMotion() || (type === 'none' && direction !== 'replace')) return undefined;
   if (direction === 'bootstrap') {
     const enter = [
       { opacity: 0.01, transform: 'scale(0.9) translateZ(0)' },

@@ -110,7 +110,7 @@ export interface ToZUSKOptions {
   toFixedByThanOrEqualTo1?: number;
 }
 
-/** What an amount in base units is worth in dollars, by the price of one coin in its pool. */
+/** The value in dollars of an amount in base units, by the price of one coin in its pool. */
 export function toZUSK(amount: string | number | bigint, options: ToZUSKOptions = {}): string {
   const { poolInfo, prefix = '$', decimals = 8, unit = '100000000', useGrouping = false } = options;
   if (!poolInfo?.anchorCoinsName) return `${prefix}0`;
