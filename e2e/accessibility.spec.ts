@@ -37,7 +37,7 @@ const OPENERS: Record<string, string> = {
   invite: 'common-page footer button >> nth=0',
 };
 
-test('every page can be read, heard and tapped, and has a name', async ({ page }) => {
+test('every page is accessible on a small phone, and has a name', async ({ page }) => {
   await allowSteering(page);
   await createWallet(page);
   const wallet = await readWallet(page, 'Ravelin');
@@ -63,7 +63,7 @@ test('every page can be read, heard and tapped, and has a name', async ({ page }
   expect(faults).toEqual({});
 });
 
-test('a long balance and an address are one text each, heard or copied', async ({ page }) => {
+test('a long balance and an address are each read out and copied as one text', async ({ page }) => {
   await allowSteering(page);
   await page.route('**/address/asset', async (route) => {
     const reply = await route.fetch();
@@ -82,7 +82,7 @@ test('a long balance and an address are one text each, heard or copied', async (
   expect(await page.evaluate(() => String(getSelection()))).toBe(wallet.address);
 });
 
-test('errors and the steps of a payment can be heard, and a button that works keeps the focus', async ({
+test('screen readers read out errors and the steps of a payment, and a busy button keeps the focus', async ({
   page,
 }) => {
   const { faults, note } = notebook(page);

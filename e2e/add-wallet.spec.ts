@@ -10,7 +10,7 @@ const asset = (page: Page, name: string) =>
 const wallet = (page: Page, name: string) =>
   page.locator('w-home-manage-wallets-page').getByRole('listitem').filter({ hasText: name });
 
-/** From the list of wallets, or the wallet's home, to the page that makes one. */
+/** Opens the form for a new wallet, from the list of wallets or from the wallet's home. */
 async function addWallet(page: Page, chain: string, way: RegExp, entry = /^Add wallet$/i): Promise<void> {
   await button(page, entry).click();
   await chooseChain(page, chain);
@@ -22,21 +22,21 @@ async function openWallets(page: Page): Promise<void> {
   await button(page, 'Manage Wallets').click();
 }
 
-/** Name, password and its repetition. */
+/** Fills in the name, the password and its repetition. */
 async function fillForm(page: Page, ...values: string[]): Promise<void> {
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
   await expect(fields).toHaveCount(4);
   for (const [index, value] of values.entries()) await fields.nth(index).fill(value);
 }
 
-test('imports published wallets by phrase and by key, each once', async ({ page }) => {
+test('imports published wallets by phrase and by key, each only once', async ({ page }) => {
   await createWallet(page);
   await openWallets(page);
   const [secret, submit] = [page.locator('textarea'), button(page, 'Import')];
 
   await addWallet(page, 'Ethereum', /^Mnemonic/);
   await fillForm(page, 'Abandoned', PASSWORD, PASSWORD);
-  await secret.fill('abandon '.repeat(11)); // who is still typing is left in peace
+  await secret.fill('abandon '.repeat(11)); // no error while the user may still be typing
   await page.waitForTimeout(1000);
   await expect(page.getByText('Mnemonic input error')).toBeHidden();
   await secret.fill('abandon '.repeat(12));
@@ -69,7 +69,7 @@ test('imports published wallets by phrase and by key, each once', async ({ page 
   await expect(wallet(page, 'Again')).toHaveCount(0);
 });
 
-test('a phone that the operator refuses shows the wallets that it was known by, to import one', async ({
+test('if the operator refuses the phone, the app lists the wallets that identify the user, to import one', async ({
   page,
   request,
 }) => {
@@ -109,7 +109,7 @@ test('a phone that the operator refuses shows the wallets that it was known by, 
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('an internal chain takes any text for a phrase, but no blanks, and no private key', async ({ page }) => {
+test('internal chains accept any text as a phrase, except blank ones and private keys', async ({ page }) => {
   await createWallet(page);
   await addWallet(page, 'Pellor Chain', /^Mnemonic\(Normal\)/);
   await fillForm(page, 'Free', PASSWORD, PASSWORD);
@@ -124,7 +124,7 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   await expect(page.getByTestId('wallet')).toContainText('Free');
   await expect(asset(page, 'PWZ')).toContainText('1,000');
 
-  // Without a check, a typing error would open another wallet, an empty one.
+  // Without a check, a typing error would open another, empty wallet.
   await addWallet(page, 'Pellor Chain', /^Mnemonic/);
   await fillForm(page, 'Meant', PASSWORD, PASSWORD);
   await page.locator('textarea').fill('abandon '.repeat(11)); // a word is missing
@@ -149,7 +149,7 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   await expect(button(page, /^Private Key/)).toHaveCount(0);
 });
 
-test('creates a wallet with a phrase of its own, which is confirmed first', async ({ page }) => {
+test('creates a wallet with its own phrase, once the user has confirmed the phrase', async ({ page }) => {
   await createWallet(page);
   await openWallets(page);
   await addWallet(page, 'Tron', /^Create with/);
@@ -193,7 +193,9 @@ test.describe('in one step', () => {
     await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
   });
 
-  test('who leaves in time has no wallet; after a failure one can try again', async ({ page }) => {
+  test('creates no wallet if the user leaves in time, and can try again after a failure', async ({
+    page,
+  }) => {
     await createWallet(page);
     await openWallets(page);
     await addWallet(page, 'Tron', /^Create in one step/);
@@ -225,7 +227,7 @@ async function openTokens(page: Page): Promise<Locator> {
   return page.locator('w-home-add-token-page');
 }
 
-test('a token that is added shows at once on the wallet’s home, even offline', async ({ page, context }) => {
+test('an added token appears at once on the wallet’s home, even offline', async ({ page, context }) => {
   const tokens = await openTokens(page);
   const token = (name: string) => tokens.getByRole('listitem').filter({ hasText: name });
   await expect(token('ETH').getByRole('button')).toHaveCount(1);
@@ -259,7 +261,7 @@ test('a token that is added shows at once on the wallet’s home, even offline',
   await expect(asset(page, 'USDT')).toHaveCount(0);
 });
 
-test('a token under the name of another is not taken for it', async ({ page }) => {
+test('a token with the name of another one is not mistaken for it', async ({ page }) => {
   await page.route('**/wallet/eth/contract/tokens', async (route) => {
     const reply = await route.fetch();
     const json = (await reply.json()) as { result: { data: object[] } };
@@ -277,7 +279,7 @@ test('a token under the name of another is not taken for it', async ({ page }) =
   await expect(info).not.toContainText('Tether');
   await page.goBack();
 
-  // Only one token of each name can be listed, and a payment names it by nothing else.
+  // Only one token of each name can be listed, because payments identify a token only by its name.
   await button(other, 'Add').click();
   await button(page.getByRole('dialog', { name: 'Another token of this name' }), 'Cancel').click();
   await expect(button(genuine, 'Remove')).toBeVisible();

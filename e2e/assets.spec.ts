@@ -139,7 +139,7 @@ for (const text of languages) {
       const receiver = page.locator('w-home-transfer-page textarea');
       const openBook = page.locator('w-home-transfer-page w-form-field').first().getByRole('button');
       await openBook.click();
-      // What is scanned for a new contact is not to be paid.
+      // Scanning an address for a new contact must not open a payment.
       await book.locator('header button').last().click();
       await field(0).getByRole('button').click();
       const code = test.info().outputPath('friend.gif');
@@ -186,7 +186,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await footerButton(transfer, 0).click();
   const sheet = page.locator('w-payment-steps');
   await footerButton(sheet, 0).click();
-  // A block may come at any moment: none takes the payment before it was seen waiting.
+  // Keep the payment out of blocks until the test has seen it waiting.
   await page.request.post('/operator/desk/hold', { data: { address: own } });
   await sheet.getByRole('textbox').fill(PASSWORD);
   await footerButton(sheet, 0).click();
@@ -207,7 +207,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   expect(await copied(page, row('Transaction Hash').getByRole('button'))).toMatch(/^[\da-f]{128}$/);
 });
 
-test('a history that fails says so, does not ask for ever, and recovers', async ({ page }) => {
+test('a history that cannot be loaded says so, waits for the user, and recovers', async ({ page }) => {
   await createWallet(page);
   const asked: string[] = [];
   page.on(
@@ -224,7 +224,7 @@ test('a history that fails says so, does not ask for ever, and recovers', async 
   await expect(history(page).getByRole('alert')).toHaveCount(0);
 });
 
-test('a scanner that finds nothing asks whether to go on, and gives the camera back', async ({ page }) => {
+test('a scanner that finds nothing asks whether to continue, and releases the camera', async ({ page }) => {
   await page.clock.install();
   await createWallet(page);
   await page.locator('w-home-page header').getByRole('button', { name: 'Scan' }).click();

@@ -15,7 +15,7 @@ test.use({
   },
 });
 
-test('the camera reads a code, also after another app has taken it, and is given back', async ({ page }) => {
+test('the camera reads a code, also after another app has used it, and is released', async ({ page }) => {
   await page.addInitScript(() => {
     const { mediaDevices } = navigator;
     const open = mediaDevices.getUserMedia.bind(mediaDevices);

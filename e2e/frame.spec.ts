@@ -25,7 +25,7 @@ async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {
   return (playbackRate) => devTools.send('Animation.setPlaybackRate', { playbackRate });
 }
 
-test('a covered page stays in sight while the next one slides over it, and comes back as it was', async ({
+test('a page stays visible while the next one slides over it, and is unchanged when the user returns', async ({
   page,
 }) => {
   const setSpeed = await open(page);
@@ -56,14 +56,14 @@ test('a covered page stays in sight while the next one slides over it, and comes
   await expect(page.locator('sample-settings p')).toHaveCSS('letter-spacing', '1px');
 });
 
-test('a finger that taps twice on the way back goes back one page', async ({ page }) => {
+test('a double tap on the back button goes back only one page', async ({ page }) => {
   const setSpeed = await open(page);
   await button(page, 'ETH').click();
   await settled(page, 'transfer');
   await button(page, 'History').click();
   await settled(page, 'history');
   const { x, y } = (await button(page, 'Back').boundingBox())!;
-  await setSpeed(0.02); // or the second tap of a busy machine comes when it is one of its own
+  await setSpeed(0.02); // otherwise, the second tap may come too late on a busy machine
   await page.touchscreen.tap(x + 20, y + 20);
   await page.touchscreen.tap(x + 20, y + 20);
   await expect(title(page, 'Send ETH')).toBeVisible();
@@ -73,7 +73,7 @@ test('a finger that taps twice on the way back goes back one page', async ({ pag
   await expect(title(page, 'Send ETH')).toBeVisible();
 });
 
-test('pages keep clear of the bars, from their first picture on once they are known', async ({ page }) => {
+test('pages keep clear of the bars, at later visits from the first frame on', async ({ page }) => {
   const barColor = () => page.locator('meta[name=theme-color]').getAttribute('content');
   await open(page);
   expect(await barColor()).toBe('#222222');
@@ -106,7 +106,9 @@ test('pages keep clear of the bars, from their first picture on once they are kn
   expect(await firstHeight).toBe(`${47 + 48}px`);
 });
 
-test('tappable things answer the finger; disabled ones shake once a second', async ({ page }) => {
+test('buttons show a ripple under the finger; disabled ones shake at most once a second', async ({
+  page,
+}) => {
   const setSpeed = await open(page);
   await button(page, 'Settings').click();
   await settled(page, 'settings');
@@ -131,7 +133,7 @@ test('tappable things answer the finger; disabled ones shake once a second', asy
 });
 
 for (const native of [true, false]) {
-  test(`panes snap and tell which one was chosen, ${native ? 'with' : 'without'} the browser's word`, async ({
+  test(`panes snap and report the chosen one, ${native ? 'with' : 'without'} native scrollend events`, async ({
     page,
   }) => {
     if (!native) {
@@ -156,7 +158,7 @@ for (const native of [true, false]) {
   });
 }
 
-test('the keyboard makes the content higher, and the field in use stays above it', async ({ page }) => {
+test('a page makes room for the keyboard, and the field in use stays above it', async ({ page }) => {
   await page.addInitScript(() => {
     const viewport = Object.assign(new EventTarget(), { height: 844, scale: 1 });
     Object.defineProperty(window, 'visualViewport', { value: viewport });

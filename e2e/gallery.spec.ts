@@ -34,7 +34,7 @@ test('every icon of the table draws something', async ({ page }) => {
   expect(icons.filter(({ colors }) => colors < 3)).toEqual([]);
 });
 
-test('an icon that changes its name leaves nothing of the old one', async ({ page }) => {
+test('an icon with a new name shows nothing of the old icon', async ({ page }) => {
   await open(page, 'components');
   const lock = page.getByRole('button', { name: 'Password lock' });
   const layers = lock.locator('.--icon');
@@ -61,7 +61,7 @@ test('an amount is typed in whole units and kept in base units', async ({ page }
 
 declare const lists: { loads: number; entries: string[]; nav: SampleNav };
 
-test('a list loads on until the screen is full, and after a failure only when it is scrolled', async ({
+test('a list loads entries until the screen is full; after a failure, it waits until it is scrolled', async ({
   page,
 }) => {
   await open(page, 'lists');
@@ -86,13 +86,13 @@ test('a list loads on until the screen is full, and after a failure only when it
   expect(await page.evaluate(() => lists.loads)).toBe(4);
 });
 
-test('a list that another page covers loads no further until it is seen again', async ({ page }) => {
+test('a covered list loads no more entries until it is visible again', async ({ page }) => {
   await page.setViewportSize({ width: 390, height: 3000 }); // room for all entries
   await page.addInitScript(() => (globalThis.isWorkHeld = true));
   await open(page, 'lists');
   await expect.poll(() => page.evaluate(() => lists.loads)).toBe(1);
   await page.evaluate(() => {
-    lists.loads = 10; // past the one that fails
+    lists.loads = 10; // after the load that fails
     return lists.nav.routeTo('amounts');
   });
   const count = () => page.evaluate(() => lists.entries.length);
@@ -193,7 +193,7 @@ test('items slide out of their places in a list, and new ones slide in', async (
   await expect(items).toHaveText(['Ann', 'Dee', 'Eve']);
 });
 
-test('a page styles itself by a rule of its own, until it takes its sheet away', async ({ page }) => {
+test('a page styles itself with its own style sheet, until it removes the sheet', async ({ page }) => {
   await open(page, 'motion');
   const item = page.locator('sample-motion li').first();
   const setStyle = (text: string) =>

@@ -23,7 +23,7 @@ for (const [tag, locale] of [
   test.describe(tag, () => {
     test.use({ locale: tag });
 
-    test(`starts in ${locale}, also when an inner page is loaded anew`, async ({ page }) => {
+    test(`starts in ${locale}, also when an inner page is reloaded`, async ({ page }) => {
       await page.goto('/');
       await expectLocale(page, locale);
       await page.goto('/wallet/tabs');
@@ -32,7 +32,7 @@ for (const [tag, locale] of [
   });
 }
 
-test('a chosen language lasts, also over a restart of the browser', async ({ baseURL, launchOptions }) => {
+test('a chosen language stays, also after a restart of the browser', async ({ baseURL, launchOptions }) => {
   const profile = await mkdtemp(join(tmpdir(), 'ravelin-'));
   const open = async () => {
     const browser = await chromium.launchPersistentContext(profile, {
@@ -65,7 +65,7 @@ test('a chosen language lasts, also over a restart of the browser', async ({ bas
   }
 });
 
-test('files that are missing for a moment, or were replaced by a new release, leave nobody stuck', async ({
+test('recovers from files that are missing for a moment, or were replaced by a new release', async ({
   page,
   context,
 }) => {
@@ -95,7 +95,7 @@ test('files that are missing for a moment, or were replaced by a new release, le
   await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
 });
 
-test('the first page weighs at most 250 kB over the wire', async ({ page, request }) => {
+test('the first page and all its files have at most 250 kB over the wire', async ({ page, request }) => {
   await page.goto('/');
   await expectLocale(page, 'en-US');
   await page.waitForLoadState('networkidle');

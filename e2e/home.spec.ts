@@ -43,7 +43,7 @@ async function holdRequests(page: Page, url: string): Promise<() => void> {
   return goOn;
 }
 
-test('shows the stored balances at once, then the fresh ones; one token serves all requests', async ({
+test('shows the stored balances at once, then the new ones; all requests use one access token', async ({
   page,
 }) => {
   const tokens: string[] = [];
@@ -66,7 +66,7 @@ test('shows the stored balances at once, then the fresh ones; one token serves a
   expect(tokens).toHaveLength(1);
 });
 
-test('draws hundreds of assets as the user comes to them', async ({ page }) => {
+test('draws hundreds of assets only as the user scrolls to them', async ({ page }) => {
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await page.waitForLoadState('networkidle');
@@ -81,7 +81,7 @@ test('draws hundreds of assets as the user comes to them', async ({ page }) => {
   }).toPass();
 });
 
-test('switches the wallet: name, address, balances; a late answer for the one before changes nothing', async ({
+test('switches the wallet: name, address, balances; a late answer for the former wallet changes nothing', async ({
   page,
 }) => {
   await createWallet(page);
@@ -98,7 +98,7 @@ test('switches the wallet: name, address, balances; a late answer for the one be
   expect(await copyAddress(page)).not.toBe(first);
 });
 
-test('another wallet can be chosen on a full phone, which says so', async ({ page }) => {
+test('on a full phone, users can switch wallets, and see that the storage is full', async ({ page }) => {
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await page.evaluate(() => {
@@ -126,7 +126,7 @@ test('each window pays from the wallet that it shows', async ({ page, context })
   await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
 });
 
-test('a sheet that opens while the next page is fetched leaves with its own page', async ({ page }) => {
+test('a sheet that opens while the next page loads closes with its own page', async ({ page }) => {
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');
   await home(page).getByRole('button', { name: 'Transfer' }).click();
@@ -138,7 +138,7 @@ test('a sheet that opens while the next page is fetched leaves with its own page
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('a start asks for nothing that only unopened tabs show', async ({ page }) => {
+test('the start requests no data that only unopened tabs show', async ({ page }) => {
   await createWallet(page);
   const asked: string[] = [];
   page.on('request', (request) => void asked.push(new URL(request.url()).pathname));
@@ -162,7 +162,7 @@ test('pulling down refreshes the balances', async ({ page }) => {
   await pullUntil(page, (limit) => expect(asset(page, 'PWZ')).toContainText('2,000', limit));
 });
 
-test('says when it cannot ask, and recovers by itself', async ({ page, context }) => {
+test('says when it cannot reach the server, and recovers by itself', async ({ page, context }) => {
   await page.clock.install();
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
@@ -192,7 +192,7 @@ test('says when it cannot ask, and recovers by itself', async ({ page, context }
   }
 });
 
-test('comes back in the chosen language, and asks for the password only the next time', async ({ page }) => {
+test('restarts in the chosen language, without asking for the password this time', async ({ page }) => {
   await createWallet(page);
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Application lock' }).click();
@@ -212,7 +212,7 @@ test('comes back in the chosen language, and asks for the password only the next
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
 });
 
-test('pays a scanned address from a wallet of a chain that it fits', async ({ page }) => {
+test('pays a scanned address from a wallet on a matching chain', async ({ page }) => {
   await createWallet(page);
   await home(page).getByRole('button', { name: 'Scan' }).click();
   const chooser = page.waitForEvent('filechooser');

@@ -56,7 +56,7 @@ async function share(page: Page, button: Locator): Promise<string> {
   return file;
 }
 
-/** What another app reads in a picture. */
+/** Reads the code in a picture, as another app would. */
 async function readQrCode(page: Page, file: string): Promise<string> {
   const source = `data:image/png;base64,${(await readFile(file)).toString('base64')}`;
   const { data, width, height } = await page.evaluate(async (src) => {
@@ -172,7 +172,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   await pullUntil(host, (limit) => expect(assets).toContainText('1,020', limit));
 });
 
-test('codes that cannot be accepted, and withdrawals that nobody answers, are told in clear words', async ({
+test('says clearly when a code cannot be accepted, and when a withdrawal has had no answer', async ({
   browser,
 }) => {
   const page = await newPhone(browser);
@@ -247,7 +247,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   );
 });
 
-test('whoever comes to the end note first finds his withdrawals', async ({ page }) => {
+test('the end note leads to the withdrawals, even if it is the first page', async ({ page }) => {
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));

@@ -33,7 +33,7 @@ test('starts without a request router, finds all its files, and changes its lang
   expect(missing).toEqual([]);
 });
 
-test('comes back where it was when the phone loads it anew', async ({ page }) => {
+test('comes back where it was when the phone reloads it', async ({ page }) => {
   await createWallet(page);
   // The server inside the app answers with the root page wherever there is no file.
   await page.route(/\/wallet\/tabs/, async (route) =>
@@ -44,7 +44,7 @@ test('comes back where it was when the phone loads it anew', async ({ page }) =>
 });
 
 test("follows the phone's own size of text", async ({ page }) => {
-  // No other browser has the property by which iPhones are known, nor the font that tells the size.
+  // Other browsers have neither the property that identifies iPhones nor the font that reveals the text size.
   await page.addInitScript(() => {
     const { supports } = CSS;
     CSS.supports = (...rule: [string, string?]) =>

@@ -46,7 +46,7 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
   await expect(signIn).toHaveCount(0);
 });
 
-test('a page that finishes its work under the lock leads nowhere until the lock is open', async ({
+test('a page that finishes its work while the app is locked navigates only after the unlocking', async ({
   page,
 }) => {
   await createLockedWallet(page);
@@ -73,7 +73,7 @@ test('a page that finishes its work under the lock leads nowhere until the lock 
   await expect(page.locator('w-home-manage-wallets-page')).toContainText('PWZ-1');
 });
 
-test('a page that has something to ask waits until the lock is open', async ({ page }) => {
+test('a page asks its question only after the app is unlocked', async ({ page }) => {
   await createLockedWallet(page);
   await page.goBack();
   await page.getByRole('tab', { name: 'Wallet' }).click();
@@ -136,7 +136,7 @@ async function damagePhrase(page: Page, ...stores: string[]): Promise<void> {
   await page.goto('/');
 }
 
-test('a wallet whose key cannot be read goes for its phrase alone, unless the key was deleted', async ({
+test('an unreadable wallet is deleted only for users with its phrase, unless its key is lost', async ({
   page,
 }) => {
   await createWallet(page);
@@ -192,10 +192,10 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await enterPhrase(page, phrase);
 });
 
-test('a forgotten password is no dead end for who has the phrase, and nobody else removes the wallet', async ({
+test('after forgetting the password, users with the phrase can start again; nobody else can delete the wallet', async ({
   page,
 }) => {
-  // Keyboards write the accent as part of the letter, the word list as a character of its own.
+  // Keyboards write the accent as part of the letter, the word list as a separate character.
   const phrase = `${'ábaco '.repeat(11)}abierto`;
   await page.goto('/');
   await page.locator('w-mnemonic-page footer button').last().click();

@@ -56,7 +56,7 @@ test('renames the active wallet and the identity', async ({ page }) => {
   await expect(page.getByTestId('wallet').getByRole('heading', { name: 'Savings' })).toBeVisible();
 });
 
-test('after a change the old password opens nothing; the phrase sets a forgotten one anew', async ({
+test('after a change, the old password opens nothing; with the phrase, users can replace a forgotten one', async ({
   page,
 }) => {
   await createWallet(page);
@@ -84,7 +84,7 @@ test('after a change the old password opens nothing; the phrase sets a forgotten
 
   await button(page, 'Reset Password').click();
   const reset = page.locator('w-reset-password-page');
-  // Another phrase proves nothing, nor does what the text could have meant.
+  // Neither another phrase nor an incomplete one proves anything.
   for (const text of [`${'abandon '.repeat(11)}about`, phrase.slice(0, -1)]) {
     await reset.locator('textarea').fill(text);
     await expect(page.getByText('Mnemonic input error')).toBeVisible();
@@ -102,7 +102,7 @@ test('after a change the old password opens nothing; the phrase sets a forgotten
   expect(await exportMnemonic(page)).toBe(phrase);
 });
 
-test('a wallet made in one step has the password that the identity has by then', async ({ page }) => {
+test('a wallet created in one step gets the current password of the identity', async ({ page }) => {
   await createWallet(page);
   await page.getByRole('tab', { name: 'Me' }).click();
   await button(page, 'Manage Wallets').click();
@@ -128,7 +128,7 @@ test('a wallet made in one step has the password that the identity has by then',
   await expect(page.locator('w-export-private-key-tips-page')).toBeVisible();
 });
 
-test('what nobody has written down is backed up before it is deleted', async ({ page }) => {
+test('a wallet must be backed up before it can be deleted', async ({ page }) => {
   const backUp = async () => {
     await button(page, 'Backup Now').click();
     await answer(page, PASSWORD);
@@ -255,7 +255,7 @@ async function deleteWallet(page: Page, password: string): Promise<void> {
   await expect(page.locator('w-home-page')).toBeVisible();
 }
 
-test('imported wallets have passwords of their own; one that is deleted leaves nothing but what others need', async ({
+test('imported wallets have their own passwords; a deleted one leaves only data that others need', async ({
   page,
 }) => {
   const secret = 'a free secret';

@@ -13,7 +13,7 @@ const expectPage = (page: Page, name: string) => expect(page.getByRole('heading'
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 declare const sample: {
-  /** What happened to the pages, as they wrote it down. */
+  /** The pages' own entries about what happened to them. */
   diary: string[];
   pages: WeakRef<object>[];
   nav: SampleNav;
@@ -40,7 +40,9 @@ async function open(page: Page): Promise<CDPSession> {
   return devTools;
 }
 
-test('a page keeps its text and place while another covers it, and hears its answer', async ({ page }) => {
+test('a covered page keeps its text and scroll position, and receives the other page’s answer', async ({
+  page,
+}) => {
   const printed: string[] = [];
   page.on('console', (message) => printed.push(message.text()));
   // The navigation's log must contain paths only, no parameters.
@@ -77,9 +79,7 @@ test('a page keeps its text and place while another covers it, and hears its ans
   expect(printed.join('\n')).not.toContain('legal');
 });
 
-test('a tip drops from the top while a field is wrong, and a button tells that it is busy', async ({
-  page,
-}) => {
+test('a tip is shown at the top while a field is invalid, and a busy button says so', async ({ page }) => {
   await open(page);
   await page.getByLabel('Word').fill('two words');
   const tip = page.locator('ravelin-app').getByRole('alert'); // inside the app, where its styles reach
@@ -102,7 +102,7 @@ test('a tip drops from the top while a field is wrong, and a button tells that i
   await expect(page.getByRole('button', { name: '1', exact: true })).toBeVisible();
 });
 
-test('the stack of pages follows every way to go', async ({ page }) => {
+test('the stack of pages follows every kind of navigation', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
@@ -154,7 +154,7 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   await expectPage(page, 'Start');
 });
 
-test('going back closes what lies on top first; a navigation closes everything', async ({ page }) => {
+test('going back first closes the top dialog or sheet; a navigation closes all of them', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
@@ -221,7 +221,7 @@ test('a new root leaves nothing to go back to', async ({ page }) => {
   expect(await page.evaluate(() => sample.nav.back())).toBe(3);
 });
 
-test('what a guard refuses or redirects leaves the stack in order', async ({ page }) => {
+test('the stack stays correct when a guard refuses or redirects a navigation', async ({ page }) => {
   await open(page);
   const goTo = (path: string) => page.evaluate((to) => sample.nav.routeTo(to), path);
   expect(await goTo('word')).toBe(false);
@@ -232,9 +232,7 @@ test('what a guard refuses or redirects leaves the stack in order', async ({ pag
   await expectPage(page, 'Start');
 });
 
-test('a guard that turns the user away on the way back keeps the stack in step with the browser', async ({
-  page,
-}) => {
+test('the stack stays in step with the browser when a guard redirects a step back', async ({ page }) => {
   await open(page);
   await page.evaluate(() => sample.nav.routeTo('once'));
   await expectPage(page, 'Word');
@@ -249,7 +247,7 @@ test('a guard that turns the user away on the way back keeps the stack in step w
   expect(await page.evaluate(() => sample.nav.canGoBack)).toBe(false);
 });
 
-test('a page that cannot be made leaves the user on the one before', async ({ page }) => {
+test('if a page cannot be created, the user stays on the page before', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
@@ -278,7 +276,7 @@ test('a page that cannot be made leaves the user on the one before', async ({ pa
   await expectPage(page, 'Start');
 });
 
-test('a page that holds the user can only be left by itself', async ({ page }) => {
+test('a page that prevents going back can still navigate by itself', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
@@ -290,7 +288,7 @@ test('a page that holds the user can only be left by itself', async ({ page }) =
   await expectPage(page, 'Start');
 });
 
-test('whoever wants to go waits for a step back that is under way, the lock above all', async ({ page }) => {
+test('navigations, and above all the lock, wait until a step back has finished', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
@@ -316,7 +314,7 @@ test('whoever wants to go waits for a step back that is under way, the lock abov
   await expectPage(page, 'Start');
 });
 
-test('a reload at an inner page starts at the first one', async ({ page }) => {
+test('a reload of an inner page starts the app at its first page', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');

@@ -113,7 +113,7 @@ async function passQuiz(page: Page, text: Texts, phrase: string): Promise<void> 
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-/** @param choice of the two wallets that a Chinese phrase can mean: the typed one comes first */
+/** @param choice which of the two wallets that a Chinese phrase can mean; the first belongs to the typed words */
 async function restore(page: Page, text: Texts, phrase: string, choice?: 'first' | 'last'): Promise<void> {
   await page.goto('/');
   await button(page, text.restore).click();
@@ -130,13 +130,13 @@ const addresses = (page: Page): Promise<Record<string, string>> =>
     return Object.fromEntries(wallets.map(({ chain, address }) => [chain, address]));
   });
 
-/** Derived by another library than the wallet's. */
+/** Derives the account with another library than the wallet's. */
 function ethereumAccount(phrase: string): { address: string; privateKey: string } {
   const seed = pbkdf2Sync(phrase.normalize('NFKD'), 'mnemonic', 2048, 64, 'sha512');
   return HDNodeWallet.fromSeed(seed).derivePath("m/44'/60'/0'/0/0");
 }
 
-test('a new wallet opens again after a restart, and nothing leads back into the first run', async ({
+test('a new wallet opens again after a restart, and going back never leads into its creation', async ({
   page,
 }) => {
   const phrase = await createUntilPhrase(page, ENGLISH);
@@ -156,7 +156,7 @@ test('restores a published phrase with its published addresses', async ({ page }
   });
 });
 
-test('nothing leads back to the form while its wallet is being made', async ({ page }) => {
+test('going back does not leave the form while its wallet is being created', async ({ page }) => {
   await page.goto('/');
   await button(page, ENGLISH.restore).click();
   await page.locator('textarea').fill(`${'abandon '.repeat(11)}about`);
@@ -179,7 +179,11 @@ for (const [tag, length, language] of [
   test.describe(tag, () => {
     test.use({ locale: tag });
 
-    test(`the whole road with ${length} words, there and back`, async ({ page, browser, baseURL }) => {
+    test(`creates and restores a wallet with a phrase of ${length} words`, async ({
+      page,
+      browser,
+      baseURL,
+    }) => {
       const text = TEXTS[tag];
       const phrase = await createUntilPhrase(page, text, length, language);
       await passQuiz(page, text, phrase);
@@ -203,7 +207,10 @@ for (const [tag, length, language] of [
   });
 }
 
-test('an agreement that does not come says so, and comes at another try', async ({ page, context }) => {
+test('says when the user agreement cannot be loaded, and loads it at another try', async ({
+  page,
+  context,
+}) => {
   await context.route('**/assets/user-agreement/*', (route) =>
     route.fulfill({ status: 502, body: 'Bad gateway' }),
   );
@@ -217,9 +224,7 @@ test('an agreement that does not come says so, and comes at another try', async 
   await expect(page.getByText('could not be loaded')).toBeHidden();
 });
 
-test('a skipped backup is asked for until it is made, and what was on paper before it holds', async ({
-  page,
-}) => {
+test('reminds of a skipped backup; a phrase that was written down earlier stays valid', async ({ page }) => {
   const onPaper = await createUntilPhrase(page, ENGLISH);
   await page.goBack();
   await button(page, ENGLISH.next).click();
@@ -264,7 +269,7 @@ async function lockApp(page: Page, byFingerprint = false): Promise<void> {
 }
 
 test.describe('the lock', () => {
-  test('opens for the right password alone', async ({ page }) => {
+  test('opens only with the right password', async ({ page }) => {
     await createWallet(page);
     await lockApp(page);
     await page.goto('/wallet/tabs');
@@ -283,7 +288,7 @@ test.describe('the lock', () => {
     await page.waitForURL(/\/wallet\/tabs/);
   });
 
-  test('opens for the fingerprint, unless the phone locked it', async ({ page }) => {
+  test('opens with the fingerprint, unless the phone has locked that', async ({ page }) => {
     const own = phone();
     const calls = await actAsPhone(page, own);
     /** Expects a message, shown by the phone or in the page. */
@@ -317,7 +322,7 @@ test.describe('the lock', () => {
     await expectMessage(/System fingerprinting has been disabled/);
   });
 
-  test('is passed over once after a change of language', async ({ page }) => {
+  test('is skipped once after a change of language', async ({ page }) => {
     await createWallet(page);
     await lockApp(page);
     await page.goBack();
@@ -331,7 +336,9 @@ test.describe('the lock', () => {
   });
 });
 
-test('neither phrase nor password nor key ever stands anywhere in the clear', async ({ page }) => {
+test('never stores, logs or puts into an address any phrase, password or key in plain text', async ({
+  page,
+}) => {
   const told: string[] = [];
   page.on('console', (message: ConsoleMessage) => told.push(message.text()));
   page.on('framenavigated', (frame) => told.push(frame.url()));

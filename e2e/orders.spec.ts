@@ -24,7 +24,7 @@ test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 const mint = (page: Page) => page.locator('ky-mint-page');
 const redemption = (page: Page) => page.locator('ky-redemption-page');
 
-test('mints from three chains into three others, and redeems; each order comes to its end once', async ({
+test('mints from three chains into three others, and redeems; each order is carried out once', async ({
   page,
 }) => {
   await createWallet(page);
@@ -103,10 +103,7 @@ test('mints from three chains into three others, and redeems; each order comes t
   await expect(orders(page)).toContainText('100 USDT (Tron)');
 });
 
-test('whatever goes wrong, the words are clear, and nothing is lost or paid twice', async ({
-  page,
-  context,
-}) => {
+test('explains each failure clearly, and nothing is lost or paid twice', async ({ page, context }) => {
   await createWallet(page);
   // The operator gives another token nearly the name of a known one. It is not offered.
   const contract = '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599';
@@ -117,7 +114,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   const form = mint(page);
   const entries = page.locator('vo-overlay').getByRole('listitem');
 
-  // Nobody pays from a wallet whose balance is unknown. Those that receive may be chosen all the same.
+  // Wallets with an unknown balance cannot pay, but can be chosen to receive.
   await page.route('**/multiGetAssetInfo', (route) => route.abort());
   await walletChoice(form, 0).click();
   await expect(toast(page)).toBeVisible();
@@ -230,7 +227,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(redemption(page)).toContainText('1 ZUSK = 0.9 USDT');
 });
 
-test('a long history is read page by page; an order is looked at, and the list stands where it stood', async ({
+test('loads a long history page by page, and keeps its position while the user looks at an order', async ({
   page,
 }) => {
   await createWallet(page);

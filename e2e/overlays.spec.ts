@@ -53,7 +53,7 @@ for (const { locale, names, buttons, placeholder } of [
   test.describe(locale, () => {
     test.use({ locale });
 
-    test('tip, confirm and prompt answer, also when they are dismissed', async ({ page }) => {
+    test('tip, confirm and prompt return an answer, also when they are dismissed', async ({ page }) => {
       const [tip, confirm, prompt] = names as [string, string, string];
       const [ok, no, yes] = buttons as [string, string, string];
       const inFront = (name: string) => overlay(page).getByRole('button', { name, exact: true });
@@ -74,7 +74,7 @@ for (const { locale, names, buttons, placeholder } of [
       }
 
       await open(page, prompt);
-      await expect(overlay(page)).toHaveAccessibleName(/./); // what is asked is read out
+      await expect(overlay(page)).toHaveAccessibleName(/./); // screen readers read the question
       const field = overlay(page).getByRole('textbox');
       await expect(field).toBeFocused();
       await expect(field).toHaveAttribute('placeholder', placeholder);
@@ -105,7 +105,7 @@ test('the password of the wallet is asked for, hidden, and compared', async ({ p
   await expect(answer(page)).toHaveText('Ada');
 });
 
-test('a page in a sheet answers, after a dialog over it was confirmed', async ({ page }) => {
+test('a page in a sheet returns its value after a dialog above it was confirmed', async ({ page }) => {
   const barColor = () => page.locator('meta[name=theme-color]').getAttribute('content');
   await open(page, 'Fee sheet');
   await expect.poll(barColor).toBe('#222222');
@@ -113,7 +113,7 @@ test('a page in a sheet answers, after a dialog over it was confirmed', async ({
   for (const reply of ['Cancel', 'Confirm']) {
     await button(page, 'Use this fee').click();
     await expect(overlay(page)).toHaveCount(2);
-    // The sheet behind the question is out of a reader's way.
+    // Screen readers must not reach the sheet behind the question.
     await expect.poll(() => heardTexts(page)).not.toContain('Fast');
     await overlay(page).last().getByRole('button', { name: reply, exact: true }).click();
     await expect(overlay(page)).toHaveCount(reply === 'Cancel' ? 1 : 0);
@@ -123,7 +123,7 @@ test('a page in a sheet answers, after a dialog over it was confirmed', async ({
   expect(await barColor()).toBe('#ffffff');
 });
 
-test('a sheet leaves by its cross and by its grip', async ({ page }) => {
+test('a sheet can be closed with its close button and with its grip', async ({ page }) => {
   await open(page, 'Fee sheet');
   await button(page, 'Close').click();
   await expect(overlay(page)).toHaveCount(0);
@@ -145,7 +145,7 @@ test('a sheet leaves by its cross and by its grip', async ({ page }) => {
   await expect(button(page, 'Fee sheet')).toBeEnabled();
 });
 
-test('a finger that taps twice opens a dialog, and neither closes nor answers it', async ({ page }) => {
+test('a double tap opens a dialog, and neither closes nor answers it', async ({ page }) => {
   await open(page, 'Tip');
   await button(page, 'Ok').click();
   await expect(overlay(page)).toHaveCount(0);
@@ -161,14 +161,14 @@ test('a finger that taps twice opens a dialog, and neither closes nor answers it
   await expect(overlay(page)).toBeVisible();
 });
 
-test('a sheet that closes makes room for the next one in the same step', async ({ page }) => {
+test('a sheet that closes makes room for the next one in the same task', async ({ page }) => {
   await open(page, 'Actions');
   await button(page, 'Change the fee').click();
   await expect(page.getByRole('heading', { name: 'Network fee' })).toBeVisible();
   await expect(overlay(page)).toHaveCount(1);
 });
 
-test('the keyboard raises a sheet by its height, and gives the room back', async ({ page }) => {
+test('the keyboard raises a sheet by its own height, and lowers it again', async ({ page }) => {
   const leave = (height: number) =>
     page.evaluate((left) => {
       Object.assign(visualViewport!, { height: left });
@@ -193,7 +193,7 @@ test('the keyboard raises a sheet by its height, and gives the room back', async
   await expect.poll(height).toBe(natural);
 });
 
-test('the message under a field fits its first error, once the user has been there', async ({ page }) => {
+test('a field shows the message for its first error, once the user has been there', async ({ page }) => {
   await open(page, 'Fee sheet');
   const field = page.getByLabel('Gas limit');
   const message = overlay(page).locator('label p');
@@ -218,7 +218,7 @@ test.describe('the version check', () => {
   const publish = (page: Page, info: object) =>
     page.route('**/version/en-US.json?*', (route) => route.fulfill({ json: info }));
 
-  test('offers what is newer, and lets the user decline', async ({ page }) => {
+  test('offers a newer version, and lets the user decline', async ({ page }) => {
     await publish(page, { version: 'v0.0.1' });
     await button(page, 'Version').click();
     await expect(answer(page)).toHaveText('false');

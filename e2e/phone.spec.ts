@@ -4,7 +4,7 @@ import { createLockedWallet, enterPassword } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
 import { actAsPhone, sendEvent } from './support/phone-bridge';
 
-test('starts on a phone, ends the splash screen, hands over a poster, and finds its wallet again', async ({
+test('starts on a phone, hides the splash screen, shares a poster, and finds its wallet again', async ({
   page,
 }) => {
   const faults: string[] = [];
@@ -50,7 +50,7 @@ test('starts on a phone, ends the splash screen, hands over a poster, and finds 
   expect(faults).toEqual([]);
 });
 
-test('a badly read finger may try again, and one that is added later does not open the wallet', async ({
+test('users can try again after a badly read fingerprint; fingerprints added later do not open the wallet', async ({
   page,
 }) => {
   const own = phone();
@@ -79,7 +79,7 @@ test('a badly read finger may try again, and one that is added later does not op
   await expect(byFinger).not.toBeChecked();
 });
 
-test('an app that comes back asks for the face once it is active: an iPhone refuses that before', async ({
+test('a returning app scans the face only once it is active: iPhones refuse that earlier', async ({
   page,
 }) => {
   const own = phone();

@@ -5,7 +5,7 @@ import { pullDown } from './support/touch';
 const shown = (page: Page) => page.getByTestId('assets');
 const collection = (page: Page) => shown(page).getByRole('button', { name: /^ravelinarts/ });
 
-test('an address has digital property: its collections, their entities, and what each one is', async ({
+test('shows the digital property of an address: collections, their entities, and the details of each', async ({
   page,
 }) => {
   await createWallet(page);

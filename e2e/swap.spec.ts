@@ -28,7 +28,7 @@ async function openSwapTab(page: Page): Promise<void> {
   await tab(page, 'Swap').click();
 }
 
-test('a stage opens while its form is watched; BNB buys RVLN, and the history has the order', async ({
+test('a stage opens while the user looks at its form; BNB buys RVLN, and the history has the order', async ({
   page,
 }) => {
   await openSwapTab(page);
@@ -62,7 +62,7 @@ test('a stage opens while its form is watched; BNB buys RVLN, and the history ha
   await expect(orders(page)).toContainText('RVLN (Ravelin)');
 });
 
-test('a pool that cannot be read costs its price, and no tab', async ({ page }) => {
+test('an unreadable pool only hides its price, and breaks no tab', async ({ page }) => {
   await page.goto('/');
   await setTroubles(page, { paths: '/vorelswap/liquidity/pool/list', result: { '0.anchorCoinsAmount': '' } });
   await openSwapTab(page);
@@ -104,7 +104,7 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await expect(orders(page)).toHaveCount(3);
 });
 
-test('a closed stage, a used-up quota, a fallen price and a pool without the asset: clear words, and no payment', async ({
+test('explains a closed stage, a used-up quota, a fallen price and a pool without the asset, and pays nothing', async ({
   page,
   context,
 }) => {
@@ -112,7 +112,7 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await setTroubles(page, { paths: '/payment/swap/limitedAssetTypeList', result: { swapSupport: {} } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await expect(limited(page)).toContainText('There is nothing to take part in');
-  await expect(page.getByRole('dialog')).toHaveCount(0); // the rules wait for a swap
+  await expect(page.getByRole('dialog')).toHaveCount(0); // the rules are shown only before a swap
   await page.goBack();
   const open = { time: today('13:30:00') };
   await setTroubles(page, open);

@@ -20,11 +20,11 @@ test.use({
   },
 });
 
-/** An element of the platform's kit, as page markup has it. */
+/** An element of the platform's kit, as a page's markup uses it. */
 type KitElement = Record<string, (...args: unknown[]) => Promise<unknown>>;
 
 test('the platform scans codes, and its modules get what the page hands them', async ({ page, context }) => {
-  // Real pictures are read, by the app's own reader in the place of the platform's.
+  // The app's own reader reads real pictures, in place of the platform's.
   const reader = await context.newPage();
   const readPicture = async (picture: Buffer): Promise<string | undefined> => {
     const { width, height, pixels } = await reader.evaluate(async (base64) => {
@@ -65,7 +65,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
   });
   expect(await closed).toEqual({ hasContent: false, content: [], permission: 'UserAgree' });
 
-  // A new scan may start right after the last one. Others who ask for its texts meanwhile get the same.
+  // A new scan may start right after the last one. Other callers get the same texts.
   const scanned = page.evaluate(async () => {
     const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
     await scanner['requestFullscreen']!();
@@ -124,7 +124,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
   expect(await changes).toEqual({ connected: false, connectionType: 'none' });
   await context.setOffline(false);
 
-  // The platform keeps the language, and starts the app anew.
+  // The platform keeps the language, and restarts the app.
   await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Language').click();
   const languages = page.locator('w-mime-language');

@@ -66,7 +66,7 @@ async function prepareAccount(phrase: string): Promise<FriendsThings & { certifi
   return JSON.parse(stdout) as FriendsThings & { certificate: string };
 }
 
-/** Who signed a message on Tron: a text is signed as the characters of its hex form. */
+/** Returns the signer of a message on Tron, where a text is signed as the characters of its hex form. */
 function signerOnTron(message: string, signature: string): string {
   const hex = hexlify(toUtf8Bytes(message));
   const signed = concat([toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}`), toUtf8Bytes(hex)]);
@@ -90,7 +90,7 @@ interface Address {
   readonly magic: string;
 }
 
-test('another app asks for addresses and signatures, and the ledgers take what was signed', async ({
+test('another app asks for addresses and signatures, and the chains accept what was signed', async ({
   page,
 }) => {
   const host = await TesselHost.start({ answers: { 'shop.example.tessel': shop, ...branches } });
@@ -99,7 +99,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await page.locator('w-mnemonic-page footer button').nth(1).click();
   await enterPhrase(page, phrase);
 
-  // Addresses, without one that was put in the place of the own one
+  // Ask for addresses. A forged one must not be among them.
   await replaceAddress(page, 'chainWallet', 'Binance-0', [], `0x${'12'.repeat(20)}`);
   const asked = host.ask('/wallet/authorize/address', { type: 'main' });
   await expect(addressPage(page)).toContainText('Fruit Shop');
@@ -229,7 +229,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   for (const signTransData of [third, fourth])
     await tellLedger('eth/trans/send', { signTransData, detail: {} });
 
-  // What an app has not sent yet may still be paid: the next payment to the same receiver could be the second.
+  // The app may send a signed payment later, so the next payment to the same receiver could be a second one.
   for (const isSecond of [false, true]) {
     const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([fromTron]) });
     await signaturePage(page).locator('footer button').last().click();
@@ -239,7 +239,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
-  // What one payment of a request spends is not there for the next one's fee.
+  // The amount of a request's first payment is no longer there for the fee of the next one.
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
   const newcomer = {
@@ -306,7 +306,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   host.stop();
 });
 
-test('whatever asks is answered once: without a wallet, behind the lock, and whatever it asks for', async ({
+test('answers each request of an app once: without a wallet, behind the lock, and if it is invalid', async ({
   page,
 }) => {
   const host = await TesselHost.start({
@@ -409,7 +409,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   host.stop();
 });
 
-test('another app waits while a payment is sent', async ({ page }) => {
+test('a request of another app waits while a payment is sent', async ({ page }) => {
   const host = await TesselHost.start();
   await createWallet(page, host.page);
   await page.getByTestId('wallet').getByRole('button', { name: 'Transfer' }).click();

@@ -84,7 +84,7 @@ async function countKeysInMemory(page: Page): Promise<number> {
   return counted.result.value as number;
 }
 
-test('the lock keeps the phrase from who has the phone, its files or a script in the page', async ({
+test('the lock protects the phrase from thieves with the phone, its files or a script in the page', async ({
   page,
   context,
 }) => {
@@ -136,7 +136,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   const stolen = await context.newPage();
   await stolen.goto('/');
   await expect(stolen.getByText('from a comic')).toBeVisible();
-  await stolen.waitForTimeout(1000); // for what goes on in the background of a start
+  await stolen.waitForTimeout(1000); // a start continues in the background
   const memory = await readMemory(stolen);
   expect(memory).toContain('from a comic');
   expect(memory.includes(phrase)).toBe(false);
@@ -147,13 +147,11 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   expect(await copyPhrase(stolen)).toBe(phrase);
 });
 
-test('an address that was put in the place of the own one is not offered to who wants to pay', async ({
-  page,
-}) => {
+test('never offers a forged address for receiving payments', async ({ page }) => {
   await createWallet(page);
   const thief = 'cThief';
   await replaceAddress(page, 'walleter', 'main-Walleter', ['lastWalletActivate'], thief);
-  // The phone is busy: the check of all wallets has to wait, and who wants to be paid does not.
+  // The phone is busy, so the check of all wallets has to wait. An address for receiving payments is checked at once.
   await page.addInitScript(() => {
     const idle = requestIdleCallback;
     const waiting: IdleRequestCallback[] = [];
@@ -175,7 +173,7 @@ test('an address that was put in the place of the own one is not offered to who 
   await expect(page.getByText(thief)).toHaveCount(0);
 });
 
-test('an order that pays out to an imported wallet says so, whatever name a thief has given it', async ({
+test('an order that pays out to an imported wallet says so, whatever name a thief has given the wallet', async ({
   page,
 }) => {
   await createWallet(page);
@@ -197,7 +195,7 @@ test('an order that pays out to an imported wallet says so, whatever name a thie
   await expect(sheet(page)).toContainText(/Imported wallet\s*RVLN/);
 });
 
-test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {
+test('refuses a password hint that contains the password', async ({ page }) => {
   await page.goto('/');
   await button(page, 'Create Wallet').click();
   await fillWalletForm(page);
@@ -219,9 +217,7 @@ test("a phone keeps the phrase out of its switcher's picture", async ({ page }) 
   await expect.poll(() => calls).toContain('PrivacyScreen.disable');
 });
 
-test('a hole in a page lets no script in, and nothing out to hosts that the app does not name', async ({
-  page,
-}) => {
+test('markup that got into a page runs no script, and unknown hosts cannot be reached', async ({ page }) => {
   await page.goto('/');
   await expect(button(page, 'Create Wallet')).toBeVisible();
   const refused = await page.evaluate(async () => {
@@ -239,7 +235,7 @@ test('a hole in a page lets no script in, and nothing out to hosts that the app 
   expect(refused).toEqual({ directives: ['connect-src', 'script-src-attr', 'script-src-elem'], isIn: false });
 });
 
-test('a file that was spoilt on its way is neither run nor kept', async ({ page, context }) => {
+test('a file that was changed on its way is neither run nor kept', async ({ page, context }) => {
   await page.goto('/');
   await expect(button(page, 'Create Wallet')).toBeVisible();
   const spoilt: string[] = [];

@@ -94,7 +94,7 @@ async function paymentsTo(page: Page, address: string, path: string, contract?: 
 const BSC_USDT = '0x7FA4af74233b86454A3A0aA08D6DB518Ee55FECe';
 const TRON_USDT = 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92';
 
-test('pays on every family of chains; each payment arrives once and stands in the history once', async ({
+test('pays on every family of chains; each payment arrives once, and is in the history once', async ({
   page,
 }) => {
   await createWallet(page);
@@ -250,7 +250,9 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
   }
 });
 
-test('whoever may have too little TRX for a token is asked, and told when it was', async ({ page }) => {
+test('warns when TRX may not cover the fee of a token transfer, and shows if it has failed', async ({
+  page,
+}) => {
   await createWallet(page);
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
@@ -333,8 +335,8 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(amount).toHaveValue('999');
   await changeFee(page, ',0003');
 
-  // What replaces the selected amount replaces all of it, though the balance has just changed. Any other text changes
-  // nothing.
+  // Text that replaces the selected amount replaces all of it, although the balance has just changed. Invalid text
+  // changes nothing.
   await transfer(page).getByRole('button', { name: 'All' }).click();
   await amount.selectText();
   await page.keyboard.insertText('5 of 7');
@@ -468,7 +470,7 @@ for (const { locale, ...text } of [
   test.describe(locale, () => {
     test.use({ locale });
 
-    test('an address with a transaction password pays with it alone', async ({ page }) => {
+    test('an address with a transaction password pays only with that password, too', async ({ page }) => {
       const friend = internalFriend();
       await createWallet(page);
       await switchWallet(page, 'OVT');

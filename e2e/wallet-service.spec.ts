@@ -16,7 +16,7 @@ const mnemonic = 'legal winner thank year wave sausage worth useful legal winner
 const importedKey = '4c0883a69102937d6231471b5dbb6204fe5129617082792ae468d01a3f362318';
 const identity = { name: 'Me', mnemonic, password: 'my password', passwordTips: '' };
 
-/** A start of the app; the local operator answers on the page's own origin. */
+/** Starts the app. The local operator answers on the page's own origin. */
 async function start(page: Page): Promise<void> {
   await page.route('**/operator/**', (route) => {
     const url = new URL(route.request().url());
@@ -27,7 +27,7 @@ async function start(page: Page): Promise<void> {
   await page.waitForFunction(() => 'app' in window);
 }
 
-test('a wallet outlives the app, and a sign-out leaves nothing of it', async ({ page }) => {
+test('a wallet is still there after a restart, and a sign-out leaves nothing of it', async ({ page }) => {
   await page.clock.install();
   await start(page);
   await page.evaluate((identity) => window.app.wallet.createMainWallet(identity), identity);

@@ -50,7 +50,7 @@ function plainWallets(activeChain: string) {
 
 for (const [version, activeChain, assetCounts] of [
   [5, 'Tron', [1, 3]],
-  // The imported wallet goes on on the home chain.
+  // The imported wallet continues on the home chain.
   [14, 'Orvane', [1, 3, 3]],
 ] as const) {
   test(`a database of version ${version} keeps its wallets and no plain secret`, async ({ page }) => {
@@ -114,7 +114,7 @@ test('two tabs that start and write at once lose no wallet', async ({ page, cont
   expect(phrases.sort()).toEqual(names.flat().map((name) => `key of ${name}`));
 });
 
-test('an import that was cut off can be done again', async ({ page, context }) => {
+test('an interrupted import can be repeated', async ({ page, context }) => {
   const cutOff = await open(await context.newPage());
   await cutOff.evaluate(async () => {
     const { start, importedWallet, saveAuthorizedAddress } = window.stores;
@@ -145,7 +145,7 @@ test('an import that was cut off can be done again', async ({ page, context }) =
   expect(stored).toEqual({ listedBefore: 0, listed: 1, privateKey: 'key of T1', authorised: 1 });
 });
 
-test('a lost data key is told, and never replaced while wallets depend on it', async ({ page }) => {
+test('reports a lost data key, and never replaces it while wallets depend on it', async ({ page }) => {
   await open(page);
   await page.evaluate(async () => {
     const { start, importedWallet, deleteDB } = window.stores;

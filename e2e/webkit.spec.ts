@@ -15,7 +15,7 @@ async function useWallet(page: WebKitPage, url: string): Promise<void> {
   };
   await page.goTo(url);
   await page.click('w-mnemonic-page footer button');
-  // The first field comes last.
+  // The first field appears last, so fill it in last.
   const fields = ['Anna', PASSWORD, PASSWORD, 'from a comic'].entries();
   for (const [place, value] of [...fields].reverse())
     await page.type('w-wallet-form input:not([type=checkbox])', value, place);
@@ -52,7 +52,7 @@ for (const [where, start] of [
   ['Safari', async () => ({ url: `http://localhost:${SITE_PORT}`, stop: () => undefined })],
   ["an iPhone's app", () => startPackedSite(SITE_PORT)],
 ] as const) {
-  test(`a wallet lives in ${where}`, async () => {
+  test(`a wallet works in ${where}`, async () => {
     const site = await start();
     const page = await WebKitPage.open();
     try {

@@ -70,7 +70,7 @@ interface DevHandles {
   readonly d: { readonly nav: { routeTo(path: string, query?: Query): Promise<boolean> } };
 }
 
-/** Lets the test control the app's navigation. To be called before the app starts. */
+/** Lets the test control the app's navigation. Call this before the app starts. */
 export async function allowSteering(page: Page): Promise<void> {
   await page.addInitScript(() => Object.defineProperty(navigator, 'storybook', { value: true }));
 }
@@ -89,7 +89,7 @@ export async function openPage(page: Page, address: string, wallet: OpenedWallet
     [address, query] as const,
   );
   await expect(page.locator('[role=status] vo-spinner').filter({ visible: true })).toHaveCount(0);
-  await page.waitForTimeout(300); // what comes once the page stands still
+  await page.waitForTimeout(300); // some content loads only after the page has slid in
   return isOpen;
 }
 

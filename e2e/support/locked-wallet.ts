@@ -1,10 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 import { createWallet, PASSWORD } from './new-wallet';
 
-/**
- * Puts the app into the background for this time. With a button, it is tapped right after the return, as a quick finger
- * would.
- */
+/** Puts the app into the background for this time. Then taps the button, if one is named, right after the return. */
 export async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
   await page.evaluate(
     ([absence, button]) => {

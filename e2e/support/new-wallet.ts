@@ -7,7 +7,7 @@ export const PASSWORD = 'correct-horse-battery';
 /** Fills in the form that creates or restores the identity wallet. */
 export async function fillWalletForm(page: Page): Promise<void> {
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
-  await expect(fields).toHaveCount(4); // the first one comes last
+  await expect(fields).toHaveCount(4); // the first one appears last
   for (const [index, value] of ['Anna', PASSWORD, PASSWORD, 'from a comic'].entries()) {
     await fields.nth(index).fill(value);
   }
@@ -50,7 +50,7 @@ export async function switchWallet(page: Page, wallet: string): Promise<void> {
 }
 
 /**
- * Replaces an address in the wallet's files, as whoever has the locked device can.
+ * Replaces an address in the wallet's files, as anybody with the locked device can.
  * @param path leads from the stored record to the one with the address
  */
 export async function replaceAddress(
@@ -74,7 +74,7 @@ export async function replaceAddress(
   );
 }
 
-/** Switches on faults between this page and the operator, until others are set. */
+/** Makes the operator show these faults to this page, until others are set. */
 export async function setTroubles(page: Page, switches: Switches): Promise<void> {
   const value = encodeURIComponent(JSON.stringify(switches));
   await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);

@@ -3,7 +3,7 @@ import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { siteServer } from '#operator/site';
 
-/** On an iPhone, pages of packed apps have a scheme of their own, and no service workers. */
+/** The loader as it runs on an iPhone, where packed apps have their own scheme and no service workers. */
 async function loaderOfPhones(): Promise<string> {
   const loader = await readFile('dist/loader.js', 'utf8');
   return `Reflect.deleteProperty(Navigator.prototype, 'serviceWorker');${loader.replace('capacitor:', 'http:')}`;

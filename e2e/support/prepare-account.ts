@@ -13,8 +13,8 @@ import { askAt } from '#operator/testing/test-client';
 
 /**
  * Gives an account a pay password on OrvaneV2 and another on Virelle, and a certificate on OrvaneV2; a friend offers it
- * things there, and makes it a gift. Prints all that as JSON. It runs by itself: the browser tests' own loader cannot read
- * the chain core.
+ * things there, and makes it a gift. Prints all that as JSON. It runs as its own process, because the loader of the
+ * browser tests cannot read the chain core.
  *   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
  */
 const { PHRASE: phrase = '', PAY_PASSWORD: payPassword = '' } = process.env;

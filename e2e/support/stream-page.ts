@@ -1,7 +1,7 @@
 import { remoteOf } from '#tessel/ipc/endpoint';
 import { connectIpc, openSocket } from '#tessel/ipc/web-socket';
 
-/** For `tools/bench/tessel.ts`: reads a stream of the platform's to its end, or what comes over a bare socket. */
+/** For `tools/bench/tessel.ts`: reads a stream of the platform to its end, or all data of a plain socket. */
 const streams = {
   async readStream(address: string, isCbor: boolean): Promise<void> {
     const ipc = await connectIpc(address, remoteOf('bench.tessel', '', isCbor));

@@ -14,7 +14,7 @@ export interface ModuleCall {
 }
 
 export interface HostOptions {
-  /** What modules answer, by their paths; everything else is "true". */
+  /** The answers of modules, by path. All others answer "true". */
   readonly answers?: Readonly<Record<string, unknown>>;
   /** Reads the code in a picture of the camera. */
   readonly readPicture?: (picture: Buffer) => Promise<string | undefined>;
@@ -106,7 +106,7 @@ export class TesselHost {
     if (url.startsWith('/barcode-scanning.sys.tessel/process')) {
       let last: Promise<unknown> = Promise.resolve();
       socket.on('message', (data: Buffer) => {
-        if (data.length === 4) return; // how the phone is turned
+        if (data.length === 4) return; // the rotation of the phone
         last = last.then(async () => {
           const text = await this.options.readPicture?.(data);
           socket.send(JSON.stringify(text === undefined ? [] : [{ data: text }]));
@@ -145,7 +145,7 @@ interface Answer {
   readonly body: string;
 }
 
-/** The socket between the platform and the app: frames of JSON, each after its length. */
+/** The socket between the platform and the app: frames of JSON, each with its length in front. */
 export class ExternalConnection {
   private received = Buffer.alloc(0);
   private requests = 0;

@@ -118,7 +118,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       balance: '1',
       chainName: 'Tron',
       senderAddress: tron,
-      receiveAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92', // USDT itself
+      receiveAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92', // the contract of USDT
       shows: 'This address belongs to nobody',
     },
     {

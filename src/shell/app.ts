@@ -23,6 +23,7 @@ export class AppComponent extends ComponentBase {
     void inject(BackgroundLock).watch();
   }
 
+  /** Maximises the app's window on the Tessel platform. Ondrel is the platform's plugin kit. */
   @ComponentBase.OnInit()
   protected ondrelAppMaximize(): void {
     if (!this.environment.TESSEL_APP) return;

@@ -7,8 +7,8 @@ import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
 /**
- * Requests the files of the first page at once: otherwise, each would be requested only when the one before has run.
- * Who has opened the tabs before will most likely do so again.
+ * Requests all files of the first page at once. Otherwise, each would be requested only when the previous one has run.
+ * Users who have opened the tabs before will most likely open them again.
  */
 function fetchFirstPage(): void {
   const hasSeenTabs = localStorage.getItem('⏲APP_INSTALL_TIMESTAMP') !== null;
@@ -19,6 +19,7 @@ function fetchFirstPage(): void {
 
 fetchFirstPage();
 setupDevRegistry();
+// The language page uses this channel under its global name.
 Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
 
 async function start(): Promise<void> {

@@ -15,7 +15,7 @@ import { WALLET_AUTHORIZE_PATH } from './request-paths';
 
 /** The app that sent a request, as far as the platform knows it. */
 export interface CallerApp {
-  /** The app's id, which the platform vouches for. All else is the app's own word. */
+  /** The app's id, which the platform guarantees. All other fields come from the app itself. */
   readonly id?: string;
   readonly manifest?: MicroModuleManifest;
 }
@@ -30,7 +30,7 @@ export class TesselAppBridge {
   private requests = 0;
   private isListening = false;
 
-  /** Sets the handler of requests. Those that came before are handed over at once. */
+  /** Sets the handler of requests. Requests that came earlier are passed to it at once. */
   initAppOndrelEventListener(handler: AppRequestHandler): void {
     if (this.isListening) throw new Error('Ondrel already exists for listening!');
     this.isListening = true;
@@ -42,7 +42,7 @@ export class TesselAppBridge {
     });
   }
 
-  /** The app that sent a request; nothing once the request is answered. */
+  /** Returns the app that sent a request, or undefined once the request is answered. */
   async getCallerAppInfo(eventId: string): Promise<CallerApp | undefined> {
     const event = this.pending.get(eventId);
     if (!event) return undefined;
@@ -50,7 +50,7 @@ export class TesselAppBridge {
     return { id: event.caller, manifest: manifest ?? undefined };
   }
 
-  /** Answers a request, once; later answers change nothing. */
+  /** Answers a request. Returns false if it was answered before. */
   respondWith(eventId: string, data: unknown): boolean {
     const event = this.pending.get(eventId);
     this.pending.delete(eventId);
@@ -92,9 +92,9 @@ export class TesselAppBridge {
   canOpenUrl = canOpenUrl;
   getTesselBrowserVersion = getTesselBrowserVersion;
   appMaximize = WindowPlugin.maximize;
-  /** Asks the platform to install the version at that address. Answers whether it does. */
+  /** Asks the platform to install the version at that address. Returns whether it does. */
   appVersionUpdate = UpdateControllerPlugin.download;
-  /** Asks the platform to change the app's language. The app has it after a restart. */
+  /** Asks the platform to change the app's language. The change takes effect after a restart. */
   setLang = (lang: string, reload = false): Promise<boolean> => ConfigPlugin.setLang(lang, reload);
   restart = async (): Promise<void> => void (await ServiceWorkerPlugin.restart());
 }

@@ -19,7 +19,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** A small wallet of four pages, which shows the frame at work: in Chinese where the browser is. */
+/** A small wallet of four pages, which shows the frame at work. It is in Chinese if the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');
 const say = (english: string, chinese: string) => (inChinese ? chinese : english);
 

@@ -22,7 +22,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Three pages that hand each other a phrase, and write down what happens to them. */
+/** Three pages pass a phrase to each other, and write down here what happens to them. */
 const diary: string[] = [];
 /** All pages that were created, in weak references, to see which are released. */
 const pages: WeakRef<object>[] = [];

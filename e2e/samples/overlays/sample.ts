@@ -23,13 +23,13 @@ import type { Walleter, WithTypedPassword } from '#wallet/stores/wallet-records'
 
 declare module '#shell/framework/navigation' {
   interface PageQueries {
-    // The shell's dialogs lead there.
+    // Pages to which the shell's dialogs lead.
     'invite/my-invite-code': { backUrl?: PageAddress };
     recharge: NoQuery;
   }
 }
 
-/** A small wallet that asks, warns and lets choose: in Chinese where the browser is. */
+/** A small wallet with questions, warnings and choices. It is in Chinese if the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');
 const say = (english: string, chinese: string) => (inChinese ? chinese : english);
 
@@ -48,7 +48,7 @@ const WALLETER: WithTypedPassword<Walleter> = {
   },
 };
 
-/** Chooses a network fee in a sheet, and answers it. */
+/** Lets the user choose a network fee in a sheet, and returns it. */
 @Component({
   selector: 'sample-fee',
   imports: [PAGE_KIT, ReactiveFormsModule],

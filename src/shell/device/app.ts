@@ -10,14 +10,14 @@ export const AppPlugin = {
     if (onPhone) await App.exitApp();
   },
 
-  /** Emits at each press of the phone's back button whether the web view could go back. */
+  /** Emits at each press of the phone's back button. The value tells whether the web view can go back. */
   getBackButton$: once((): Observable<boolean> => {
     const presses$ = new Subject<boolean>();
     void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
     return presses$;
   }),
 
-  /** Resolves when the app may ask for a face. An iPhone shows a returning app for a moment before it allows that. */
+  /** Resolves when the app may scan the user's face: iPhones refuse that for a moment after a return. */
   async whenActive(): Promise<void> {
     if (!onPhone) return;
     const active = new PromiseOut();

@@ -24,14 +24,14 @@ export const StatusBarPlugin = {
     if (!onPhone) return paintBrowserBars(BROWSER_BARS[style] ?? '');
     const { StatusBar, Style } = await statusBar();
     const known = style === 'Dark' || style === 'Light' ? style : 'Default';
-    // When Android changes between day and night, each of the two plugins sets the last style that it knows.
+    // When Android changes between day and night, each plugin sets the last style that it knows: both need this one.
     await Promise.all([
       StatusBar.setStyle({ style: Style[known] }),
       SystemBars.setStyle({ style: SystemBarsStyle[known], bar: SystemBarType.StatusBar }),
     ]);
   },
 
-  /** Fails where there is no native status bar, by which callers tell a phone from a browser. */
+  /** Throws if there is no native status bar. Callers use that to tell a phone from a browser. */
   async getStyle(): Promise<StatusBarStyle> {
     const { StatusBar, Style } = await statusBar();
     const { style } = await StatusBar.getInfo();
@@ -93,7 +93,7 @@ export const SafeAreaPlugin = {
   },
 };
 
-/** Measures what the style sheet cannot: one device pixel, with which hairlines are drawn. */
+/** Sets `--ddpx`, the width of hairlines, to one device pixel: a style sheet cannot measure it. */
 export const setupSafeAreaStyles = once((): { ddpx: number; safeArea: Promise<SafeAreaInsets> } => {
   const ddpx = 1 / Math.min(window.devicePixelRatio, 2);
   setRootVariable('--ddpx', `${ddpx}px`);

@@ -10,23 +10,23 @@ import type {
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
 /**
- * Only the fingerprints that are known now. The plugin's value, repeated here to keep its code out of the first page.
+ * Accepts only fingerprints that are known now. The plugin's value, repeated to keep its code out of the first page.
  */
 export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 
-/** Stores texts in the Keystore of Android or the Keychain of iOS. Reading fails if there is none. */
+/** Stores texts in the Keystore of Android or the Keychain of iOS. Reading a missing text fails. */
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
-  /** @param options.accessControl keeps the text for `getSecureData` alone, which asks for the finger */
+  /** @param options.accessControl lets only `getSecureData` read the text, which asks for the fingerprint */
   setData(options: Pick<SetDataOptions, 'key' | 'value' | 'accessControl'>): Promise<void>;
   getSecureData(options: { key: string } & FingerprintPrompt): Promise<{ value: string }>;
   deleteData(options: { key: string }): Promise<void>;
-  /** Also true for a stored text that cannot be read at the moment. */
+  /** Whether a text is stored, even if it cannot be read at the moment. */
   isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
   isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>>;
 }
 
-/** Only the plugin's native side, because its substitute for browsers accepts everybody. */
+/** Uses only the plugin's native side: its substitute for browsers accepts everybody. */
 export const NativeBiometric = registerPlugin<
   PhoneSecrets & {
     verifyIdentity(options: BiometricOptions): Promise<void>;

@@ -47,7 +47,7 @@ export const BarcodeScannerPlugin = {
     await view;
   },
 
-  /** The scanned text, or nothing when the scan was stopped. */
+  /** Returns the scanned text, or undefined if the scan was stopped. */
   async startScan(format?: ScanFormat, camera?: ScanCamera): Promise<string | undefined> {
     const opened = BarcodeScannerPlugin.prepare(format, camera);
     const scanned = view;

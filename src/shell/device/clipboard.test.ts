@@ -21,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('gives a copied secret a minute, and leaves alone what is copied after it', async () => {
+it('removes a copied secret after a minute, but no text that was copied later', async () => {
   await copyText('phrase', true);
   await vi.advanceTimersByTimeAsync(59_000);
   expect(clipboard).toBe('phrase');
@@ -35,7 +35,7 @@ it('gives a copied secret a minute, and leaves alone what is copied after it', a
   expect(clipboard).toBe('address');
 });
 
-it('takes a secret back as soon as the browser lets it', async () => {
+it('removes a secret as soon as the browser allows it', async () => {
   await copyText('phrase', true);
   isInFront = false;
   await vi.advanceTimersByTimeAsync(60_000);

@@ -16,7 +16,7 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
   if (isSecret) expiry = setTimeout(() => void takeBackSecret(), SECRET_MS);
 }
 
-/** Empties the clipboard, unless the app has copied something else since. */
+/** Removes a copied secret, unless the app has copied something else since. */
 export async function takeBackSecret(): Promise<void> {
   if (!holdsSecret) return;
   try {

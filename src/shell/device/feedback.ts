@@ -3,20 +3,20 @@ import { onPhone } from './phone';
 
 /** Vibrations. Does nothing on devices without them. */
 export const HapticsPlugin = {
-  impactLight: () => feel(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
+  impactLight: () => buzz(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
   notificationWarning: () =>
-    feel(
+    buzz(
       ({ Haptics, NotificationType }) => Haptics.notification({ type: NotificationType.Warning }),
       [30, 40, 30, 50, 60],
     ),
-  vibrateClick: () => feel(({ Haptics }) => Haptics.vibrate({ duration: 1 }), [1]),
+  vibrateClick: () => buzz(({ Haptics }) => Haptics.vibrate({ duration: 1 }), [1]),
   vibrateDisabled: () => vibrate([1, 63, 1, 119, 1, 129, 1]),
   vibrateDoubleClick: () => vibrate([10, 1]),
   vibrateHeavyClick: () => vibrate([1, 100, 1, 1]),
   vibrateTick: () => vibrate([10, 999, 1, 1]),
 };
 
-async function feel(
+async function buzz(
   onPlugin: (plugin: typeof HapticsModule) => Promise<void>,
   inBrowser: number[],
 ): Promise<void> {
@@ -24,14 +24,14 @@ async function feel(
   else vibrate(inBrowser);
 }
 
-/** Times in milliseconds, on and off in turn. iOS has no such function. */
+/** Vibrates for these milliseconds, on and off in turn. iOS has no such function. */
 function vibrate(pattern: number[]): void {
   navigator.vibrate?.(pattern);
 }
 
 const TOAST_MS = { short: 2000, long: 3500 };
 
-/** Whether a message can lie above a page's dialogs. Before iOS 17 and Chromium 114, nothing can. */
+/** Whether the browser has popovers, which can lie above a page's dialogs. Added in iOS 17 and Chromium 114. */
 const hasPopovers = (): boolean => typeof HTMLElement === 'function' && 'popover' in HTMLElement.prototype;
 
 export const ToastPlugin = {
@@ -47,8 +47,8 @@ let pageToast: HTMLElement | undefined;
 let emptying: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Keeps the place of messages above all that is open, also dialogs, which lie in the browser's top layer. It is always
- * there: a screen reader tells only what changes in a place that it knows.
+ * Puts the element for messages above everything that is open, also above dialogs. The element always exists, because
+ * screen readers only announce changes of elements that they know.
  */
 export function raiseToasts(): HTMLElement {
   const toast = (pageToast ??= document.body.appendChild(document.createElement('output')));
@@ -61,7 +61,7 @@ export function raiseToasts(): HTMLElement {
   return toast;
 }
 
-/** Shows a text in the page for this time, or for as long as it takes to read it. */
+/** Shows a text in the page for at least `ms`, and long enough to read it. */
 export function showInPage(text: string, ms: number): void {
   const toast = pageToast ?? raiseToasts();
   toast.textContent = text;
@@ -69,7 +69,7 @@ export function showInPage(text: string, ms: number): void {
   emptying = setTimeout(() => toast.replaceChildren(), Math.max(ms, readingTime(text)));
 }
 
-/** In milliseconds, with a second to notice it. One Chinese sign says as much as three letters. */
+/** In milliseconds, with a second to notice the text. A Chinese character counts as three letters. */
 function readingTime(text: string): number {
   const signs = text.match(/\p{Script=Han}/gu)?.length ?? 0;
   return 1000 + 60 * (text.length + 2 * signs);

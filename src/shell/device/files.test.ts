@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
-/** A phone whose plugins write down what they are asked for. */
+/** The calls that the phone's plugins have received. */
 const asked: unknown[] = [];
-/** They come when they come: nothing waits for them. */
+/** Short messages on the screen. The code does not wait for them. */
 const toasts: object[] = [];
 const phone = { platform: 'android', permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
 const ask =
@@ -45,7 +45,7 @@ beforeEach(() => {
   });
 });
 
-test('the way to the settings is offered from the second refusal on', async () => {
+test("offers to open the phone's settings from the second refusal on", async () => {
   phone.permission = 'denied';
   const question = vi.fn(async () => true);
   const write = () => FilesystemPlugin.writePhotoFile('aGk=', undefined, undefined, true, question);
@@ -56,7 +56,7 @@ test('the way to the settings is offered from the second refusal on', async () =
   expect(asked).toEqual([['settings', {}]]);
 });
 
-test('a picture is shared as a file of its own kind, which is gone afterwards', async () => {
+test('shares a picture as a file of its own type, and deletes the file afterwards', async () => {
   phone.shareEnds = async () => ({});
   const picture = { imageData: 'data:image/jpeg;base64,aGk=', fileName: 'poster', afterSharedDel: true };
   await SharePlugin.share(picture, messages);
@@ -69,7 +69,7 @@ test('a picture is shared as a file of its own kind, which is gone afterwards', 
   await vi.waitFor(() => expect(toasts).toEqual([{ text: 'shared', duration: 'short', position: 'bottom' }]));
 });
 
-test('a picture is saved where the user finds it: on an iPhone by the user alone', async () => {
+test('saves a picture to the gallery; on an iPhone, only the user can do that', async () => {
   const picture = 'data:image/png;base64,aGk=';
   expect(await FilesystemPlugin.savePicture(picture)).toBe(true);
   expect(asked).toMatchObject([['write', { directory: 'EXTERNAL_STORAGE' }]]);
@@ -87,7 +87,7 @@ test('a picture is saved where the user finds it: on an iPhone by the user alone
   }
 });
 
-test('a cancelled share is no failure, any other end is', async () => {
+test('fails if sharing fails, but not if the user cancels it', async () => {
   phone.shareEnds = async () => Promise.reject(new Error('Share canceled'));
   expect(await SharePlugin.share({ url: 'https://ravelin.example' }, messages)).toBeUndefined();
   phone.shareEnds = async () => Promise.reject(new Error('no room'));

@@ -26,8 +26,8 @@ const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
   /**
-   * Asks for permission. Only after a second refusal, the user is asked about the phone's settings: the first one was
-   * given just now in the phone's own dialog.
+   * Asks for permission. Puts the `refusalQuestion` only from the second refusal on: the user has given the first one
+   * just now, in the phone's own dialog.
    */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();
@@ -67,8 +67,8 @@ export const FilesystemPlugin = {
   },
 
   /**
-   * Puts a picture among the user's own. On an iPhone only the user can do that, in the share sheet: false when they did
-   * something else there.
+   * Saves a picture to the user's gallery. On an iPhone, only the user can do that, in the share sheet. Returns false
+   * if they chose something else there.
    */
   async savePicture(imageData: string): Promise<boolean> {
     if (Capacitor.getPlatform() !== 'ios') {
@@ -143,7 +143,7 @@ export interface ShareMessages {
 }
 
 export const SharePlugin = {
-  /** Shares a picture and tells the user how it went. Returns nothing when the user cancelled. */
+  /** Shares a picture and tells the user how it went. Returns undefined if the user cancelled. */
   async share(options: PictureShareOptions, messages: ShareMessages): Promise<ShareResult | undefined> {
     const { Share } = await import('@capacitor/share');
     const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;
@@ -175,7 +175,7 @@ export const SharePlugin = {
     }
   },
 
-  /** The address of a picture that was shared before. Fails if there is none with that name. */
+  /** The address of a picture that was shared before. Throws if there is none with that name. */
   async getShareImage(name: string): Promise<string> {
     return (await FilesystemPlugin.stat({ path: `/Share/${name}`, directory: Directory.External })).uri;
   },
@@ -184,8 +184,8 @@ export const SharePlugin = {
 const pictureType = (imageData: string) => /^data:image\/([^;,]+)/.exec(imageData)?.[1] ?? 'png';
 
 /**
- * Writes the picture where it can be deleted later: by its address alone, Android 11 and 12 would ask for access to the
- * user's pictures.
+ * Writes a picture to share. Also returns its path, by which it can be deleted: to delete a file by its address,
+ * Android 11 and 12 would ask for access to the user's pictures.
  */
 async function writeSharedPicture(
   imageData: string,

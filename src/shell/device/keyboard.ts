@@ -15,7 +15,7 @@ export interface KeyboardInfo {
   readonly status: KeyboardStatus;
   /** In px; 0 while the keyboard hides. */
   readonly height: number;
-  /** How much of the page lies under it, in px. Android makes the page smaller instead. */
+  /** How much of the page it covers, in px. Always 0 in the Android app, where the page gets smaller instead. */
   readonly covered: number;
 }
 
@@ -57,7 +57,7 @@ async function followPlugin(report: Report): Promise<void> {
   ]);
 }
 
-/** In px. Smaller changes come from the browser's own bars. */
+/** The least height of a keyboard, in px. Smaller changes come from the browser's own bars. */
 const LOWEST_KEYBOARD = 120;
 
 /** Follows the keyboard in a browser, which reports it only by the visible part of the page. */

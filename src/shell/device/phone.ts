@@ -3,9 +3,9 @@ import { Capacitor } from '@capacitor/core';
 /** Whether the app runs on a phone. In a browser, each function here does the nearest thing that a page can do. */
 export const onPhone = Capacitor.isNativePlatform();
 
-/** The app's own page in the phone's settings, where a refused permission can be granted. */
+/** Opens the app's page in the phone's settings, where the user can grant a refused permission. */
 export async function openAppSettings(): Promise<void> {
-  if (!onPhone) return; // a browser keeps its permissions beside the address, out of a page's reach
+  if (!onPhone) return; // a page cannot open the browser's permissions
   const { NativeSettings, AndroidSettings, IOSSettings } = await import('capacitor-native-settings');
   await NativeSettings.open({
     optionAndroid: AndroidSettings.ApplicationDetails,

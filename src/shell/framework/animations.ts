@@ -23,11 +23,11 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
 }
 
 /** Whether the user asked the system for less motion. */
-export const isStill = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
+export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
 
 /**
- * Ignores a second tap for a moment after an element has appeared: it was meant for what was there before. The
- * element's "::after", which its style sheet spreads over everything, catches the tap.
+ * Ignores taps for a moment after an element has appeared: a second tap was meant for the content before. The element's
+ * "::after", which its style sheet spreads over everything, catches the tap.
  */
 export function catchSecondTap(element: Element): void {
   element.animate({ pointerEvents: ['auto', 'auto'] }, { duration: 300, pseudoElement: '::after' });
@@ -46,7 +46,7 @@ const FADES = {
 export const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
 
 function fadeIn(element: Element, from: string, delay = 0): void {
-  if (isStill()) return;
+  if (prefersReducedMotion()) return;
   element.animate(
     [
       { transform: `${from} translateZ(0)`, opacity: 0 },

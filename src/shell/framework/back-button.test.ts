@@ -11,16 +11,16 @@ const { wentBack, nothingToDo, dialogStays, closedDialog } = NavBackResult;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A list of presses: what each finds to do, or a pause in milliseconds before the next. */
+/** Each press with its result, or a pause in milliseconds before the next press. */
 test.each<
   [what: string, presses: (NavBackResult | { pause: number } | 'held')[], warnings: number, exits: number]
 >([
   ['a second press leaves the app', [nothingToDo, nothingToDo], 1, 1],
-  ['after a while it only warns again', [nothingToDo, { pause: 3000 }, nothingToDo], 2, 0],
-  ['a press that closes something starts anew', [nothingToDo, closedDialog, nothingToDo], 2, 0],
+  ['a late second press only warns again', [nothingToDo, { pause: 3000 }, nothingToDo], 2, 0],
+  ['after a press that closes a dialog, the next only warns', [nothingToDo, closedDialog, nothingToDo], 2, 0],
   ['a dialog that stays counts as nothing to do', [dialogStays, dialogStays], 1, 1],
-  ['a held page swallows presses', [nothingToDo, 'held', nothingToDo, 'held', 'held'], 2, 0],
-  ['going back', [wentBack, wentBack], 0, 0],
+  ['presses on a held page do nothing', [nothingToDo, 'held', nothingToDo, 'held', 'held'], 2, 0],
+  ['presses that go back neither warn nor leave', [wentBack, wentBack], 0, 0],
 ])('%s', async (_, presses, warnings, exits) => {
   const button$ = new Subject<boolean>();
   vi.spyOn(AppPlugin, 'getBackButton$').mockReturnValue(button$);

@@ -12,13 +12,13 @@ export interface BackButtonOptions {
   onWillExit?: () => unknown;
 }
 
-/** The phone's back button: it closes what lies on top, else goes back a page, else leaves the app at the second press. */
+/** The phone's back button: closes the top overlay, else goes back a page, else leaves the app at the second press. */
 @Injectable({ providedIn: 'root' })
 export class BackButtonService {
   private readonly nav = inject(NavController);
   private exitUntil = -Infinity;
 
-  /** Called once for the whole app: each registration handles every press. */
+  /** Call this once for the whole app: each registration handles every press. */
   registry(options: BackButtonOptions = {}): Subscription {
     return AppPlugin.getBackButton$().subscribe(() => void this.press(options));
   }

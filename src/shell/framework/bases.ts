@@ -59,7 +59,8 @@ export abstract class PipeBase {
 
 /**
  * The capitalised members of the bases are decorators: `@PageBase.State()` for a field that the template shows,
- * `@PageBase.OnInit()` for a method to run then. Hooks take an order, 1 by default; lower ones run earlier.
+ * `@PageBase.OnInit()` for a method that runs at that moment. Hooks take an order, 1 by default; lower ones run
+ * earlier.
  */
 @Directive()
 export abstract class DirectiveBase {
@@ -71,7 +72,7 @@ export abstract class DirectiveBase {
   static readonly OnInit = hookDecorator('ngOnInit');
   static readonly OnDestroy = hookDecorator('ngOnDestroy');
 
-  /** `OnChanges` for some inputs alone: the method receives their changes, if there are any. */
+  /** Runs a method when any of these inputs has changed, and passes it only their changes. */
   static OnChangesBy(inputs: string | readonly string[], order = 1) {
     return (prototype: object, method: string): void => {
       addLifecycleHooks(
@@ -125,7 +126,7 @@ export abstract class DirectiveBase {
     return this.injectorForceGet(NavController);
   }
 
-  /** The instance for the token; fails when nothing provides one. */
+  /** Returns the instance for the token. Throws if nothing provides one. */
   injectorForceGet<T>(token: ProviderToken<T>): T {
     return this.injector.get(token);
   }
@@ -134,7 +135,7 @@ export abstract class DirectiveBase {
     return this.lifecycle$.value === LIFECYCLE.on_destroy;
   }
 
-  /** The stream, ending with this object. */
+  /** Returns the stream, but ends it when this object is destroyed. */
   takeUntilDestroy<T>(source: Observable<T>): Observable<T> {
     return source.pipe(takeUntil(this.lifecycle$.pipe(ignoreElements(), endWith(true))));
   }
@@ -184,7 +185,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.injectorForceGet(DomSanitizer);
   }
 
-  /** Redraws the view once after this step. Only needed for what is shown without being `State`. */
+  /** Redraws the view once, after the current task. Only needed for values that are shown but are no `State`. */
   requestUpdate(): void {
     if (!this.isDestroyed) this.cdRef.markForCheck();
   }
@@ -210,7 +211,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.injectorForceGet(ActivatedRoute);
   }
 
-  /** What the route's resolvers found, by their keys. They run again when the user comes back to the page. */
+  /** The results of the route's resolvers, by key. The resolvers run again when the user comes back to the page. */
   get resolveData(): Data {
     return this.activatedRoute.snapshot.data;
   }
@@ -219,7 +220,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.activatedRoute.data;
   }
 
-  /** Runs a resolver anew, for the present address. */
+  /** Runs a resolver again, for the current address. */
   async getResolver<T>(type: ProviderToken<Resolve<T>>): Promise<T> {
     const { snapshot } = this.injectorForceGet(Router).routerState;
     const result = await this.injectorForceGet(type).resolve(snapshot.root, snapshot);
@@ -256,12 +257,12 @@ export abstract class PageBase extends ComponentBase {
   static readonly OnPause = hookDecorator('ngOnPause');
   static readonly OnResume = hookDecorator('ngOnResume');
 
-  /** Field decorator: takes the query parameter of that name when there is one, as a text. */
+  /** Field decorator: takes its value, a text, from the query parameter of that name, if there is one. */
   static QueryParam(name: QueryName) {
     return PageBase.fromQuery((query, initial) => (name in query ? query[name] : initial));
   }
 
-  /** Field decorator: all query parameters, over the members that the field starts with. */
+  /** Field decorator: all query parameters, merged into the field's initial value. */
   static QueryParams() {
     return PageBase.fromQuery((query, initial) => ({ ...(initial as object | undefined), ...query }));
   }
@@ -325,7 +326,9 @@ export abstract class PageBase extends ComponentBase {
     void this.becomeReady();
   }
 
-  /** Waits until the page has slid in, before heavy work begins: a third of the transition, then an idle moment. */
+  /**
+   * Runs the `OnReady` hooks when a third of the transition is over and the phone is idle, at the latest at its end.
+   */
   private async becomeReady(): Promise<void> {
     await sleep(180);
     await whenIdle({ timeout: 360 });

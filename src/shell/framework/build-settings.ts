@@ -1,6 +1,9 @@
 import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
 
-/** What a build is for. `test` is production code on the chains' "dev" networks, with every server on the page's own origin. */
+/**
+ * The purpose of a build. `test` is production code on the chains' "dev" networks, with every server on the page's own
+ * origin.
+ */
 export type BuildKind = 'production' | 'development' | 'test';
 
 export interface ServerSettings {
@@ -19,7 +22,7 @@ export interface ServerSettings {
 
 declare const BUILD_KIND: BuildKind | undefined;
 
-/** The build replaces `BUILD_KIND`; scripts that run from source are development. */
+/** The build replaces `BUILD_KIND`; scripts that run from source count as development. */
 export const buildKind: BuildKind = typeof BUILD_KIND === 'string' ? BUILD_KIND : 'development';
 
 const pageOrigin = (globalThis as { location?: { origin?: string } }).location?.origin;
@@ -39,8 +42,8 @@ const ownOrigin: ServerSettings = {
 };
 
 /**
- * Before a release is packed, whatever has `.example` in it is replaced in this file; the build names what is left. The
- * app connects to no other hosts.
+ * The servers of a release. Replace all values with `.example` in this file before you pack one; the build lists those
+ * that are left. The app connects to no other hosts.
  */
 const released: ServerSettings = {
   api: 'https://api.ravelin.example',
@@ -68,7 +71,7 @@ export interface CaptchaSettings {
   readonly appId: string;
 }
 
-/** Elsewhere the local operator stands in for the vendor. */
+/** In all builds but releases, the local operator stands in for the captcha's vendor. */
 export const captcha: CaptchaSettings =
   buildKind === 'production'
     ? { script: 'https://turing.captcha.qcloud.com/TJCaptcha.js', appId: 'captcha-number.example' }
@@ -79,8 +82,8 @@ export const serversOf = (kind: BuildKind): ServerSettings => (kind === 'product
 export const servers = serversOf(buildKind);
 
 /**
- * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one. That of test builds
- * belongs to `src/shell/services/testing/version-key.ts`.
+ * The public key, as hex, that checks the signatures of new versions. `tools/sign-version.ts` makes it. The secret key
+ * for test builds is in `src/shell/services/testing/version-key.ts`.
  */
 export const versionKey =
   buildKind === 'production'

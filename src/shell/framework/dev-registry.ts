@@ -1,10 +1,10 @@
 import { environment } from './environment';
 
-/** Named objects that a developer can inspect from the console. Empty in release builds. */
+/** Named objects that developers can inspect from the console of development builds. */
 export const DevRegistry: Record<string, unknown> = Object.create(null);
 const enabled = environment.development || environment.storybook;
 
-/** Makes the registry reachable: `d.nav.routeTo('wallet/tabs')`. */
+/** Makes the registry available in the console: `d.nav.routeTo('wallet/tabs')`. */
 export function setupDevRegistry(): void {
   if (enabled) {
     const globals = { d: DevRegistry, dd: DevRegistry };
@@ -19,7 +19,7 @@ export function registerDevHandle(name: string, value: unknown, force = false): 
   return name;
 }
 
-/** The producer only runs where somebody can look at what it makes. */
+/** Calls the producer only in builds whose registry developers can inspect. */
 export function registerDevHandleLazy(produce: () => [name: string, value: unknown, force?: boolean]): void {
   if (enabled) registerDevHandle(...produce());
 }

@@ -7,14 +7,15 @@ export interface DialogOpenOptions {
   restoreFocus?: boolean;
   /** Whether the backdrop, the escape key and the back button leave the dialog open. */
   disableClose?: boolean;
+  /** Whether the dialog is only as high as its content. */
   notHFull?: boolean;
   /** Whether the dialog may open over the lock. All others wait until the app is unlocked. */
   overLock?: boolean;
 }
 
-/** Named dialogs live in the kit, a layer higher: its service is provided under this class when the app starts. */
+/** Opens dialogs by name. `RootDialogs` does it; it is in a higher layer, so the app provides it under this class. */
 export abstract class NamedDialogs {
-  /** Opens a dialog. Returns its answer, or nothing when the user dismissed it. */
+  /** Opens a dialog. Returns its answer, or undefined if the user dismissed it. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;
 }
 
@@ -62,7 +63,7 @@ export class StandardDialogs {
     return (await this.open('confirm', look, options)) === true;
   }
 
-  /** Asks for a text. Null when the user cancelled. */
+  /** Asks for a text. Returns null if the user cancelled. */
   async prompt(input: PromptDialogInput, options?: DialogOpenOptions): Promise<string | null> {
     const answer = await this.open('input', { ...input, ...FILLED }, options);
     return typeof answer === 'string' ? answer : null;

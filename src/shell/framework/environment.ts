@@ -35,6 +35,7 @@ export class AppEnvironment {
     this.#version = version;
   }
 
+  /** Whether the app runs on the Tessel platform. Its channels include "tessel-beta", but not "tessel-channel". */
   get TESSEL_APP(): boolean {
     const channel = releaseChannel();
     return channel.startsWith('tessel') && !channel.includes('channel');

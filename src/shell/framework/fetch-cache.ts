@@ -2,7 +2,7 @@ import { InjectionToken } from '@angular/core';
 import { internalChains } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 
-/** "once" keeps an answer for the app's life, "time" for half a minute, the interval at which balances are polled. */
+/** "once" keeps an answer until the app closes, "time" for half a minute, the interval at which balances are polled. */
 type CacheKind = 'once' | 'time';
 export type CacheRules = Record<'GET' | 'POST', Record<string, CacheKind>>;
 

@@ -9,8 +9,9 @@ import { ApiUrl, FetchService } from './fetch-service';
 
 let server: Server;
 let origin: string;
-/** What the server says next; every request's method, address, body and authorisation as it arrives. */
+/** The server's next reply. */
 let reply: { status?: number; text: string; delay?: number };
+/** The method, address, body and authorisation of each request that has arrived. */
 let requests: string[] = [];
 
 beforeAll(async () => {
@@ -54,13 +55,13 @@ test.each<[text: string, outcome: unknown]>([
   ],
   ['{"success":false,"message":"busy","code":5}', { message: 'busy', code: 5, reply: { success: false } }],
   ['{"error":{"message":"low fee"},"minFee":7}', { message: 'low fee', reply: { minFee: 7 } }],
-  // A gateway gave up waiting: the operator may still be at it.
+  // A gateway has stopped waiting: the operator may still carry out the request.
   ['{"message":"Endpoint request timed out"}', { message: 'Endpoint request timed out', reply: undefined }],
   ['{"status":504,"error":"Gateway Timeout"}', { reply: undefined }],
   ['[1]', { message: '[1]' }],
   ['null', { message: 'null' }],
   ['<html>', { name: 'SyntaxError' }],
-])('the reply %s, whatever its status', async (text, outcome) => {
+])('reads the reply %s, whatever its status', async (text, outcome) => {
   reply = { status: 500, text };
   const fetching = client();
   const answer = await fetching.get(fetching.APP_URL('/x')).catch((error: Error) => error);
@@ -68,7 +69,7 @@ test.each<[text: string, outcome: unknown]>([
   else expect(answer).toEqual(outcome);
 });
 
-test('no answer in time, and no server', async () => {
+test('fails if the answer is late or the server cannot be reached', async () => {
   reply = { text: '{"success":true}', delay: 200 };
   const fetching = client();
   const url = fetching.APP_URL('/slow');
@@ -80,7 +81,7 @@ test('no answer in time, and no server', async () => {
   await expect(fetching.get(new ApiUrl('/x', 'http://127.0.0.1:1'))).rejects.toThrow('network not connected');
 });
 
-test('answers are kept as the rules say, for the same question alone', async () => {
+test('keeps answers as long as the rules say, only for the same request', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const fetching = client();
   const ask = async (...calls: (() => Promise<unknown>)[]) => {
@@ -96,13 +97,13 @@ test('answers are kept as the rules say, for the same question alone', async () 
   reply = { text: '{"success":true,"result":{"n":1}}' };
   expect(await ask(trend(), trend(), trend({ page: 2 }), trend({ page: 2 }))).toBe(2);
   expect(await ask(balance({ address: 'a' }), balance({ address: 'a' }), balance({ address: 'b' }))).toBe(2);
-  (await trend()()).n = 99; // a page's own business
+  (await trend()()).n = 99; // pages may change their copy
   expect(await trend()()).toEqual({ n: 1 });
   vi.advanceTimersByTime(30_000);
   expect(await ask(trend(), balance({ address: 'a' }))).toBe(1);
 });
 
-test('headers are made for a real request only', async () => {
+test('makes headers only for requests that are really sent', async () => {
   reply = { text: '{"success":true,"result":1}' };
   const fetching = client();
   const token = vi.fn(async () => ({ Authorization: 'Bearer t' }));
@@ -113,7 +114,7 @@ test('headers are made for a real request only', async () => {
   expect(token).toHaveBeenCalledOnce();
 });
 
-test('one request goes to another server, and the next again to the usual one', async () => {
+test('sends one request to another server, and the next one to the usual server', async () => {
   reply = { text: '{"success":true,"result":1}' };
   const url = new ApiUrl('/trend', 'http://127.0.0.1:1');
   const fetching = client();

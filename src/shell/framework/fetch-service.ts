@@ -10,11 +10,11 @@ export interface ApiEnvelope {
   readonly error?: { readonly message?: string; readonly code?: number };
   readonly message?: string;
   readonly code?: number;
-  /** On a failure about too low a fee, in the chain's smallest unit. */
+  /** The lowest fee that would do, in the chain's smallest unit, if the request failed because of its fee. */
   readonly minFee?: number;
 }
 
-/** Messages of errors for which the app has words of its own. Some also come from the operator. */
+/** Error messages for which pages show texts of their own. The operator also sends some of them. */
 export const FETCH_FAILURE = {
   offline: 'network not connected',
   timeOut: 'time out',
@@ -64,8 +64,8 @@ export type RequestHeaders = Record<string, string> | (() => Promise<Record<stri
 const TIMEOUT_MS = 10_000;
 
 /**
- * The JSON client under every service of the operator. It fails with a `FetchError` whose message can be shown; a reply
- * that is not JSON fails with the reader's own error.
+ * The JSON client for all services of the operator. Throws a `FetchError` whose message can be shown, or the parser's
+ * own error if the reply is not JSON.
  */
 @Injectable({ providedIn: 'root' })
 export class FetchService {
@@ -76,7 +76,7 @@ export class FetchService {
     return new ApiUrl(path, this.environment.SERVER_URL);
   }
 
-  /** A time-out that is no positive number of milliseconds means no limit. */
+  /** @param timeout in milliseconds; 0 means no limit */
   get<Payload>(
     url: ApiUrl,
     query?: object,
@@ -125,7 +125,7 @@ export class FetchService {
   }
 }
 
-/** The reply's JSON, whatever its status: the envelope tells what became of the request. */
+/** Returns the reply's JSON, whatever its status: the envelope tells whether the request has succeeded. */
 async function send(url: string, init: RequestInit): Promise<unknown> {
   try {
     return await (await fetch(url, init)).json();

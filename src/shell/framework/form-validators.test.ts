@@ -20,7 +20,7 @@ test.each([
   ['from a comic', 'correct-horse', false],
   ['it is Correct- Horse!', 'correct-horse', true],
   ['a comic', '', false],
-])('the hint %j tells the password %j: %s', (text, secret, tellsSecret) => {
+])('the hint %j reveals the password %j: %s', (text, secret, tellsSecret) => {
   const password = new FormControl('', { nonNullable: true, validators: Validators.required });
   const hint = new FormControl(text, validators.hides(password));
   password.setValue(secret);

@@ -1,9 +1,6 @@
 import { Injectable } from '@angular/core';
 
-/**
- * How powerful the device's graphics are. Other code only reads `isMobile`, which follows from the pointer, without a
- * benchmark at every start.
- */
+/** `isMobile` says whether there is a touch screen, which stands in for a slow benchmark of the graphics. */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {
   readonly tier = { isMobile: matchMedia('(pointer: coarse)').matches };

@@ -3,7 +3,7 @@ import { deleteDB, openDB } from 'idb';
 import { expect, it } from 'vitest';
 import { KeyValueStore } from './key-value-store';
 
-it('joins a database that is there already, and goes on when another connection upgrades or deletes it', async () => {
+it('adds its store to an existing database, and keeps working when another connection upgrades or deletes it', async () => {
   const before = await openDB('cache', 3, { upgrade: (fresh) => void fresh.createObjectStore('old') });
   await before.put('old', 'kept', 'key');
   before.close();
@@ -27,7 +27,7 @@ it('joins a database that is there already, and goes on when another connection 
   expect(await heights.get('b')).toBeUndefined();
 });
 
-it('produces what is missing, and stores it unless told otherwise', async () => {
+it('produces a missing value, and stores it unless told otherwise', async () => {
   const store = new KeyValueStore<number>('counts', 'all');
   expect(await store.get_or_else('a', () => 1, false)).toBe(1);
   expect(await store.get_or_else('a', async () => 2)).toBe(2);

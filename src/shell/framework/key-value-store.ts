@@ -11,9 +11,7 @@ export class KeyValueStore<T> {
     return (await this.database()).get(this.storeName, key) as Promise<T | undefined>;
   }
 
-  /**
-   * The stored value. If it is missing, it is produced and by default stored; nobody waits for that, and it may fail.
-   */
+  /** Returns the stored value, or else produces one. By default, that is stored, but nobody waits for it. */
   async get_or_else<Other extends T | undefined>(
     key: string,
     produce: () => Other | Promise<Other>,

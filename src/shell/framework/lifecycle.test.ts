@@ -24,7 +24,7 @@ class Page extends Base {
   }
 }
 
-test('hooks run by order, then from the object up to the root, with overrides in place', () => {
+test('runs hooks by order, then from the object up to the base class, with overrides', () => {
   const page = new Page();
   addLifecycleHooks(page, 'ngOnInit', () => page.ran.push('last'), LAST);
   const remove = addLifecycleHooks(page, 'ngOnInit', () => page.ran.push('removed'));
@@ -40,7 +40,7 @@ test('hooks run by order, then from the object up to the root, with overrides in
   expect(plain.ran).toEqual(['base early', 'base first']);
 });
 
-test('a hook that the object never runs is refused', () => {
+test('refuses a hook that the object never runs', () => {
   expect(() => addLifecycleHooks(new Page(), 'ngOnReady', 'own')).toThrow(
     "fail to as lifecycleTarget, miss 'ngOnReady'",
   );

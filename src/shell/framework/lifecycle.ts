@@ -20,7 +20,7 @@ export class LifecycleSubject extends BehaviorSubject<number> {
     if (this.value !== LIFECYCLE[state]) this.next(LIFECYCLE[state]);
   }
 
-  /** Waits for the state or a later one, and tells which value was reached: `Infinity` when the owner was destroyed first. */
+  /** Waits for the state or a later one, and returns its value: `Infinity` if the owner was destroyed first. */
   async afterByName(state: LifecycleState): Promise<number> {
     if (this.value >= LIFECYCLE[state]) return this.value;
     return firstValueFrom(this.pipe(filter((value) => value >= LIFECYCLE[state])));
@@ -38,7 +38,7 @@ export type LifecycleHook =
   | 'ngOnResume'
   | 'ngOnDestroy';
 
-/** A member's name, looked up at every run so that an override is what runs, or a function called on the object. */
+/** A function, or the name of a method. The name is looked up at every run, so that overrides count. */
 export type HookMethod<Owner> = string | ((this: Owner, ...args: never[]) => unknown);
 
 interface HookEntry {
@@ -48,12 +48,13 @@ interface HookEntry {
 
 const registry = new WeakMap<object, Map<LifecycleHook, HookEntry[]>>();
 
-/** An order after all other hooks, for clean-up. */
+/** The order for clean-up, which runs after all other hooks. */
 export const LAST = Number.MAX_SAFE_INTEGER;
 
 /**
- * Adds a method to a hook of one object, or of a class through its prototype. Lower orders run earlier; at equal
- * order the object's own hooks run first, then its class's, then those of each base. Returns the removal.
+ * Adds a method to a hook of one object, or of a class through its prototype. Lower orders run earlier; at equal order
+ * the object's own hooks run first, then its class's, then those of each base. Returns a function that removes the
+ * method.
  */
 export function addLifecycleHooks<Owner extends object>(
   owner: Owner,
@@ -84,7 +85,7 @@ export function runLifecycleHooks(target: object, hook: LifecycleHook, ...args: 
   }
 }
 
-/** The decorator that enters a method into a hook of its class: `@PageBase.OnInit()`. */
+/** Makes the decorator that adds a method to a hook of its class: `@PageBase.OnInit()`. */
 export const hookDecorator =
   (hook: LifecycleHook) =>
   (order = 1) =>

@@ -1,10 +1,7 @@
 import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
-import { fadeInAdded, isStill, PageTransitionTiming, STAGGER } from './animations';
+import { fadeInAdded, prefersReducedMotion, PageTransitionTiming, STAGGER } from './animations';
 
-/**
- * Slides the items of a list out as they go, one after another: `<ul listFadeOutLeft>`. With `listFadeRight`, new ones
- * slide in, too.
- */
+/** Slides removed items of a list out, one by one: `<ul listFadeOutLeft>`. With `listFadeRight`, new ones slide in. */
 @Directive({ selector: '[listFadeOutLeft], [listFadeRight]' })
 export class ListFadeOutDirective implements OnDestroy {
   private readonly list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -14,9 +11,9 @@ export class ListFadeOutDirective implements OnDestroy {
   private items: Element[] = [];
   private readonly observer = new MutationObserver((changes) => {
     if (this.slidesIn) fadeInAdded(this.list, changes, 'translateX(50%)');
-    if (!isStill()) this.showLeaving();
+    if (!prefersReducedMotion()) this.showLeaving();
     this.items = [...this.list.children].filter((item) => !this.copies.has(item));
-    this.observer.takeRecords(); // of the copies
+    this.observer.takeRecords(); // ignore the changes that the copies have made
   });
 
   constructor() {

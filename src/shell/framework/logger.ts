@@ -15,9 +15,9 @@ const LogLevelPreset = {
 };
 type Level = keyof typeof LogLevel;
 
-/** What an owner may say about its own logger, in its member `__console_internal_config__`. */
+/** The settings of one logger. Its owner has them in its member `__console_internal_config__`. */
 export interface LoggerInternalConfig {
-  /** A strict logger heeds only the rules that give its exact name. */
+  /** A strict logger only follows rules with its exact name. */
   matchMode?: 'strict' | 'loose';
   /** Levels that are on before the rules are read. */
   default?: string;
@@ -29,7 +29,7 @@ interface ConfiguredOwner {
   __console_internal_config__?: LoggerInternalConfig;
 }
 
-/** Which logger writes which levels, by the rules of the local setting "logger", read once at start. */
+/** Decides which logger writes which levels, by the rules of the local setting "logger", read once at the start. */
 @Injectable({ providedIn: 'root' })
 export class LoggerConfig {
   readonly enable: boolean;
@@ -60,7 +60,7 @@ interface LoggerRule {
   readonly levels: string;
 }
 
-/** "service/*=warn, nav=+log": a pattern and its levels; levels alone are for every logger. */
+/** "service/*=warn, nav=+log": a pattern and its levels; levels without a pattern apply to every logger. */
 function parseLoggerRules(setting: string): LoggerRule[] {
   const pieces = setting.split(',').map((piece) => piece.trim());
   return pieces.filter(Boolean).map((piece) => {
@@ -78,7 +78,7 @@ function toMatcher(pattern: string): RegExp {
   }
 }
 
-/** "warn" adds a preset, "+log" adds one level, "-log" keeps that level alone. Unknown words change nothing. */
+/** "warn" adds a preset, "+log" adds one level, "-log" switches off all other levels. Unknown words change nothing. */
 export function applyLevels(mask: number, levels = ''): number {
   for (const [, sign, word] of levels.matchAll(/([+-]?)([^\s,]+)/g)) {
     const bits = lookUp(sign ? LogLevel : LogLevelPreset, word!);
@@ -95,9 +95,9 @@ function lookUp(table: Record<string, number>, word: string): number | undefined
 type Arguments = () => unknown[];
 const GREY = 'color:#9e9e9e';
 
-/** Writes messages whose level is on. The lazy methods only then calculate what to write. */
+/** Writes messages whose level is on. The lazy methods compute their arguments only if it is. */
 export class Logger {
-  /** These are functions, so that they follow later changes of the owner. */
+  /** Names and settings are functions, so that they follow later changes of the owner. */
   constructor(
     private readonly config: LoggerConfig,
     private readonly prefix: () => string,
@@ -155,7 +155,7 @@ export class Logger {
   }
 }
 
-/** Makes the named loggers: their names are what the rules of the setting "logger" match. */
+/** Makes the named loggers. The rules of the setting "logger" refer to these names. */
 @Injectable({ providedIn: 'root' })
 export class LoggerService {
   /** The app's own instance, for functions without injection. */
@@ -226,7 +226,7 @@ interface Declaration {
   readonly ɵpipe?: { readonly name: string };
 }
 
-/** What Angular compiled from the class's decorator: the names there survive a build, class names do not. */
+/** Angular's compiled form of the class's decorator: its names survive a build, class names do not. */
 function declarationOf(instance: object): Declaration {
   return instance.constructor as Declaration;
 }

@@ -2,7 +2,7 @@ import type { NavAnimationType } from './navigation';
 
 export interface NavHistoryEntry {
   readonly id: number;
-  /** The address as it stands in the browser. */
+  /** The address, as the browser shows it. */
   readonly url: string;
   /** Values that the outlet and pages keep with the entry, only in memory. */
   readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
@@ -10,7 +10,9 @@ export interface NavHistoryEntry {
   readonly instance?: object;
 }
 
-/** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
+/**
+ * The stack of pages, in step with the browser's history. Users can go forward to the entries after the current one.
+ */
 export class NavHistory {
   entries: readonly NavHistoryEntry[] = [];
   pos = -1;
@@ -26,7 +28,7 @@ export class NavHistory {
     return index < 0 ? undefined : index - this.pos;
   }
 
-  /** Puts an entry at this distance from the current one, in place of the entries from there on. */
+  /** Puts an entry at this distance from the current one. It replaces all entries from there on. */
   put(distance: number, entry: NavHistoryEntry): void {
     this.pos = Math.max(this.pos + distance, 0);
     this.entries = [...this.entries.slice(0, this.pos), entry];

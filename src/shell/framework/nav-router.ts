@@ -28,8 +28,8 @@ export interface Addressed {
 export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
 
 /**
- * Numbers every navigation. The number stands in the address; the page's parameters, which may be secrets, stay in
- * memory under it and never reach the address bar, the browser's history or a log.
+ * Numbers every navigation. The number is in the address; the page's parameters, which may be secrets, stay in memory
+ * under it and never reach the address bar, the browser's history or a log.
  */
 @Injectable()
 export class NavIdRouter extends Router {
@@ -63,16 +63,16 @@ function toTexts(query: Params): QueryTexts {
   );
 }
 
-/** What the router hands over with a page. It declares no members. */
+/** The members of Angular's `DetachedRouteHandle`, which its type does not declare. */
 interface RouteHandle {
   readonly componentRef: ComponentRef<unknown>;
   readonly route: { readonly value: ActivatedRoute };
 }
 
-/** Keeps a page alive while others cover it, by the number of its navigation. */
+/** Keeps pages alive while others cover them, each under the number of its navigation. */
 @Injectable({ providedIn: 'root' })
 export class NavRouteReuseStrategy implements RouteReuseStrategy {
-  /** Whether the page that is being left may be shown again, if only because the next one cannot be made. */
+  /** Whether the page that the user leaves may be shown again, if only because the next page cannot be created. */
   keepsPage = false;
   private readonly pages = new Map<number, DetachedRouteHandle>();
   private readonly outlets = inject(ChildrenOutletContexts);
@@ -113,7 +113,7 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     return this.pages.has(id);
   }
 
-  /** Shows a kept page again, without a navigation. It has no outlet of its own, whose page would have to follow. */
+  /** Shows a kept page again, without a navigation. Pages contain no outlets, so nothing else has to be restored. */
   putBack(id: number): void {
     const { componentRef, route } = this.pages.get(id) as RouteHandle;
     this.pages.delete(id);

@@ -35,7 +35,10 @@ import { NavHistory, type NavHistoryEntry } from './nav-history';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
 
-/** Milliseconds to wait for the browser to return to the page. Another press at the same moment can prevent that. */
+/**
+ * Milliseconds to wait until the browser has finished a step through its history. Another press of "back" at the same
+ * moment can swallow the step.
+ */
 const LONGEST_RETURN_MS = 1_000;
 
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
@@ -59,7 +62,7 @@ export interface PageActiveEvent {
 }
 
 /**
- * What each page is told when it is opened, by its address. A page adds its own row, beside its class:
+ * The query parameters of each page, by its address. A page adds its own row, next to its class:
  *
  *     declare module '#shell/framework/navigation' {
  *       interface PageQueries {
@@ -67,22 +70,22 @@ export interface PageActiveEvent {
  *       }
  *     }
  */
-// eslint-disable-next-line @typescript-eslint/no-empty-object-type -- its rows stand in the pages
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type -- the pages add its rows
 export interface PageQueries {}
 export type PageAddress = keyof PageQueries;
-/** The row of a page that is told nothing. */
+/** The row of a page without query parameters. */
 export type NoQuery = Record<string, never>;
 
-/** What a page of any address may be told. */
+/** The name of a query parameter of any page. */
 export type QueryName = NamesIn<PageQueries[PageAddress]>;
 type NamesIn<Query> = Query extends NoQuery ? never : keyof Query & string;
 
-/** The query may only be left out where the page can do without. */
+/** The arguments after the address. The query may only be left out if the page needs none of its parameters. */
 type HowToOpen<Query> =
   Record<never, never> extends Query ? [query?: Query, ...rest: Rest] : [query: Query, ...rest: Rest];
 type Rest = [replaceUrl?: boolean, animationType?: NavAnimationType];
 
-/** One stack of pages: where the user is, how the pages change, and the ways to go. */
+/** The app's only stack of pages: knows where the user is, opens pages, and goes back. */
 @Injectable({ providedIn: 'root' })
 export class NavController {
   /** The direction of the current navigation, or of the last one. */
@@ -107,23 +110,23 @@ export class NavController {
   });
   private readonly history = new NavHistory();
   /**
-   * When a step through the browser's history begins, the browser is at the new entry already. This is how many entries
-   * that one lies after the current one, or before it if negative. A redirect sets out from there. Otherwise 0.
+   * When a step through the browser's history begins, the browser is at the new entry already. This is the distance
+   * from the current entry to the new one (negative after "back"), from which redirects start. Otherwise 0.
    */
   private moved = 0;
   /** The position in the history to which the browser was asked to go, until it is there. */
   private wanted?: number;
-  /** Runs while the router takes the browser back to the page, after a press of the browser's buttons was refused. */
+  /** Runs while the router returns the browser to the current page, after refusing its "back" or "forward" button. */
   private returning?: ReturnType<typeof setTimeout>;
-  /** The arguments of `open` for the page that was opened last. */
+  /** The `info` of the navigation that opened the last page. */
   private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
-  /** Resolves when the lock over the pages opens. */
+  /** Resolves when the user unlocks the app. Missing while the app is not locked. */
   private locked?: PromiseOut<void>;
   /**
-   * Resolves when questions to the user may be shown again. It is set later than `locked`: until the lock's page is
-   * there, a guard may still have to ask something first.
+   * Resolves when questions to the user may be shown again. It is set later than `locked`, because a guard may have to
+   * ask something before the lock's page opens.
    */
   unlocked?: Promise<void>;
 
@@ -158,15 +161,12 @@ export class NavController {
     return this.history.at(-1)?.instance;
   }
 
-  /** Merges the values into what the current history entry keeps. */
+  /** Merges the values into the state of the current history entry. */
   storeState(values: Record<string, unknown>): NavHistoryEntry['state'] | undefined {
     return this.state && Object.assign(this.state, values);
   }
 
-  /**
-   * Opens a page, and answers whether that succeeded. The query is passed only in memory, because it may contain
-   * secrets.
-   */
+  /** Opens a page, and returns whether that succeeded. The query stays in memory, because it may contain secrets. */
   routeTo<Address extends PageAddress>(
     address: Address,
     ...how: HowToOpen<PageQueries[Address]>
@@ -180,7 +180,7 @@ export class NavController {
     return this.open(address, query, replaceUrl, { animationType });
   }
 
-  /** Goes back to the page with that path where there is one, else opens it. */
+  /** Goes back to the last page with that address, or opens it if there is none. */
   async routeBack<Address extends PageAddress>(
     address: Address,
     ...how: HowToOpen<PageQueries[Address]>
@@ -217,15 +217,15 @@ export class NavController {
     return NavBackResult.wentBack;
   }
 
-  /** Whether there is a page to go back to. Open sheets do not count. */
+  /** Whether "back" can close the top dialog or, without a dialog, reach an earlier page. Open sheets do not count. */
   get canGoBack(): boolean {
     const { top } = this.overlays;
     return top?.kind === 'dialog' ? !top.disableClose : this.history.at(-1) !== undefined;
   }
 
   /**
-   * Keeps the user from going back until the returned function is called; the page itself still can. Several callers
-   * may do this at once.
+   * Keeps the user from going back until the returned function is called; the page itself can still do it. Several
+   * callers may do this at once.
    */
   hold(): () => void {
     const holder = {};
@@ -238,8 +238,8 @@ export class NavController {
   }
 
   /**
-   * Opens a page that locks the app. Answers whether it was opened, or the page that its guard chose. Pages below may
-   * still be working: their own navigations wait until the app is unlocked.
+   * Opens a page that locks the app. Returns whether that page was opened, or the page that its guard chose instead.
+   * Pages below may still be working: their own navigations wait until the app is unlocked.
    */
   async lock<Address extends PageAddress>(address: Address, query: PageQueries[Address]): Promise<boolean> {
     const release = this.hold();
@@ -283,7 +283,7 @@ export class NavController {
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
   }
 
-  /** What a new navigation has to wait for: the lock, and steps that the browser has not finished. */
+  /** Resolves when a new navigation may begin: after the lock, and after steps that the browser has not finished. */
   private get obstacle(): Promise<unknown> | undefined {
     return this.locked?.promise ?? (this.isUnderWay ? this.arrival() : undefined);
   }
@@ -296,7 +296,7 @@ export class NavController {
     const from = this.wanted ?? this.history.pos;
     if (position !== from) this.location.historyGo(position - from);
     this.wanted = position;
-    this.isNavigating$.next(true); // the browser takes its time to begin
+    this.isNavigating$.next(true); // the browser begins the step later
   }
 
   private get navigation(): Navigation | null {
@@ -322,7 +322,7 @@ export class NavController {
     const url = this.router.parseUrl(path);
     url.queryParams = { ...url.queryParams, ...query };
     if (await this.router.navigateByUrl(url, { replaceUrl, info })) return true;
-    // A redirected navigation goes on as another one.
+    // A redirected navigation continues as a new one.
     await this.arrival();
     return this.arrived === info;
   }
@@ -344,12 +344,12 @@ export class NavController {
         try {
           this.end(this.navigation!, event.urlAfterRedirects);
         } finally {
-          // Of several steps, the browser may have taken only the first.
+          // The browser may have taken only the first of several steps.
           this.settle(this.wanted !== undefined && this.wanted < this.history.pos);
         }
         return;
       case EventType.NavigationCancel:
-        // A redirected or superseded navigation goes on as another one.
+        // A redirected or superseded navigation continues as a new one.
         if (event.code === NavigationCancellationCode.Redirect) return;
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
         this.settle();
@@ -364,7 +364,10 @@ export class NavController {
     }
   }
 
-  /** A page whose constructor throws is never made, but the router has put the one before away for it. */
+  /**
+   * Stays on the current page after a failure. If the next page's constructor has thrown, the router has already
+   * detached the current page.
+   */
   private stay(): void {
     const id = this.history.at(0)?.id;
     if (id === undefined || !this.reuse.has(id)) return this.settle();
@@ -372,7 +375,7 @@ export class NavController {
       this.reuse.putBack(id);
       return this.settle();
     }
-    // The router takes the browser back to it.
+    // The router returns the browser to the current page.
     this.wanted = this.history.pos;
     this.settle(true);
   }
@@ -414,7 +417,7 @@ export class NavController {
     this.isNavigating$.next(true);
   }
 
-  /** An absolute redirect in the route table drops the number from the address. */
+  /** Numbers a navigation again if an absolute redirect in the route table has dropped the number. */
   private recognize(navigation: Navigation): void {
     const { finalUrl, extras } = navigation;
     if (isFromBrowser(navigation) || this.router.isLatest(finalUrl!)) return;

@@ -6,12 +6,12 @@ export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
 
 export interface OpenOverlay {
   readonly kind: OverlayKind;
-  /** Whether the back button leaves it open. A navigation always closes it. */
+  /** Whether the back button leaves the overlay open. A navigation always closes it. */
   readonly disableClose?: boolean;
   close(): void;
 }
 
-/** Dialogs and sheets enter themselves here while they are open, so that navigation can close them. */
+/** Dialogs and sheets register here while they are open, so that navigation can close them. */
 @Injectable({ providedIn: 'root' })
 export class OpenOverlays {
   private readonly open = new Set<OpenOverlay>();
@@ -22,7 +22,7 @@ export class OpenOverlays {
     return () => this.open.delete(overlay);
   }
 
-  /** The one that was opened last. */
+  /** The overlay that was opened last. */
   get top(): OpenOverlay | undefined {
     return [...this.open].at(-1);
   }

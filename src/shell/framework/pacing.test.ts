@@ -5,7 +5,7 @@ import { singleFlight, whenIdle } from './pacing';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('calls join the run in progress, and a template sees it run', async () => {
+test('further calls join the run in progress, and templates see that it runs', async () => {
   let finish = (_: string) => {};
   const run = vi.fn((_name: string) => new Promise<string>((resolve) => (finish = resolve)));
   const send = singleFlight(run);

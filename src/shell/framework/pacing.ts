@@ -3,7 +3,7 @@ import { signal, untracked } from '@angular/core';
 /** The time of the next display frame. */
 export const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** Waits for an idle moment, at most `timeout` ms where one is given. */
+/** Waits for an idle moment, at most `timeout` milliseconds if it is given. */
 export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {
   // Safari cannot report idle moments: wait for three quick frames in a row instead.
   if (typeof requestIdleCallback !== 'function') return threeQuickFrames(options.timeout);

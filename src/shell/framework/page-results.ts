@@ -15,18 +15,18 @@ export class ReturnValueSubject<Value = unknown> extends Subject<Value> {
   }
 }
 
-/** The fields that a page class declares itself when it answers its opener. */
+/** The fields that a page class declares if it returns values to its opener. */
 export interface ReturningPage<Value = unknown> {
   returnValue$?: ReturnValueSubject<Value>;
-  /** When not empty, these pages alone receive the values. */
+  /** If not empty, only these pages receive the values. */
   specificReturnPages?: Set<object>;
 }
 
-/** Passes a page the values of all pages of one class that are opened while it exists. */
+/** Gives a page the values that all pages of one class return while it exists. */
 export class PageReturnController<Value> {
   readonly pageReturn$ = new Subject<Value>();
 
-  /** An opener that wants to be the only receiver adds itself to the opened page's list. */
+  /** @param specific whether other pages that wait for the same class receive nothing */
   constructor(
     private readonly opener: ComponentBase,
     pageClass: Type<ReturningPage<Value>>,
@@ -39,7 +39,7 @@ export class PageReturnController<Value> {
 
   private watch({ returnValue$, specificReturnPages: receivers }: ReturningPage<Value>): void {
     if (!returnValue$) return;
-    // Pages below the one that opens it may wait for such a page as well. They are paused.
+    // Pages below the opener may wait for the same class. They are paused, and must not add themselves.
     if (this.specific && !(this.opener as PageBase).isPaused) receivers?.add(this.opener);
     this.opener.takeUntilDestroy(returnValue$).subscribe({
       next: (value) => {

@@ -48,7 +48,7 @@ function watch(
 
 test('a method stays callable', () => expect(new Owner().greet()).toBe('hello 1'));
 
-test('a write redraws who shows the member, and nobody else', () => {
+test('a write redraws the views that show the member, and no others', () => {
   const [owner, other] = [new Owner(), new Owner()];
   const redraws = watch(owner, 'plain');
   expect(redraws(() => (owner.plain = 'new'))).toBe(1);
@@ -79,7 +79,7 @@ test.each<[what: string, change: (shown: Wallet) => void, inDeep: number, inShal
   ['a map', (shown) => shown.byChain.set('Tron', 'T1'), 1, 0],
   ['a removed member', (shown) => delete (shown as Partial<Wallet>).name, 1, 1],
   ['reading', (shown) => [...shown.byChain.values(), shown.assets.map(String), shown.byChain.size], 0, 0],
-])('writes inside a value count down to the depth: %s', (_, change, inDeep, inShallow) => {
+])('writes inside a value redraw views down to the given depth: %s', (_, change, inDeep, inShallow) => {
   const owner = new Owner();
   owner.deep = wallet();
   owner.shallow = wallet();
@@ -87,7 +87,7 @@ test.each<[what: string, change: (shown: Wallet) => void, inDeep: number, inShal
   expect(watch(owner, 'shallow')(() => change(owner.shallow as Wallet))).toBe(inShallow);
 });
 
-test('a watched value stays itself: found in its list, stored, written back', () => {
+test('a watched value can be found in its list, stored, and written back', () => {
   const owner = new Owner();
   const source = wallet();
   const asset = { symbol: 'RVLN' };
@@ -103,7 +103,7 @@ test('a watched value stays itself: found in its list, stored, written back', ()
   expect((owner.deep as { made: Date }).made.getTime()).toBe(made.getTime());
 });
 
-test('subjects and form controls redraw their owners until these are gone', () => {
+test('subjects and form controls redraw their owners until the owners are destroyed', () => {
   const [owner, other] = [new Owner(), new Owner()];
   const amounts$ = new BehaviorSubject(1);
   owner.plain = other.plain = amounts$;

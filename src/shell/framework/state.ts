@@ -4,13 +4,13 @@ import { isControl } from './form-controls';
 import { addLifecycleHooks, LAST } from './lifecycle';
 
 export interface StateOptions {
-  /** How many levels below the member a write still redraws. */
+  /** How many levels below the member a write still redraws the views. */
   depth?: number;
 }
 
 /**
- * Member decorator for what a template shows: a write redraws every view that has read the member, once per step.
- * So does a value pushed into a subject that it holds, and a change of a form control.
+ * Member decorator for values that a template shows: a write redraws every view that has read the member, once per
+ * task. If the value is a subject or a form control, its changes redraw the views, too.
  */
 export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
   return (_prototype, _member, declared) => {
@@ -37,12 +37,12 @@ export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
 }
 
 /**
- * `State` that sees writes inside plain records, arrays, maps and sets, too. They are read as views of the value;
- * `valueOf()` gives the value itself, which a database or a worker needs.
+ * `State` that sees writes inside plain records, arrays, maps and sets, too. Reading them returns proxies; `valueOf()`
+ * gives the value itself, which a database or a worker needs.
  */
 export const States = (depth = Infinity): MemberDecorator => State({ depth });
 
-/** Returns the member's new descriptor; typed as nothing, as the compiler asks of a field's decorator. */
+/** Returns the member's new descriptor. The type says `void`, as the compiler demands of a field's decorator. */
 type MemberDecorator = (prototype: object, member: string, declared?: PropertyDescriptor) => void;
 
 interface StateOwner {
@@ -58,7 +58,7 @@ class StateSlot {
   constructor(
     private readonly owner: StateOwner,
     private readonly depth: number,
-    /** What the member holds; a method starts with itself. */
+    /** The member's value; for a decorated method, the method. */
     public source: unknown,
   ) {}
 
@@ -90,12 +90,12 @@ class StateSlot {
   private follow(value: object, events: { subscribe(next: () => void): Subscription }): void {
     if (this.followed.has(value) || this.owner.isDestroyed) return;
     this.endsWithOwner ??= addLifecycleHooks(this.owner, 'ngOnDestroy', () => this.unfollow(), LAST);
-    let past = false; // a behaviour subject repeats the value that is being shown already
+    let isSubscribed = false; // a BehaviorSubject first repeats its value, which is shown already
     this.followed.set(
       value,
-      events.subscribe(() => past && this.changed()),
+      events.subscribe(() => isSubscribed && this.changed()),
     );
-    past = true;
+    isSubscribed = true;
   }
 
   private unfollow(): void {
@@ -106,7 +106,7 @@ class StateSlot {
 
 type Watchable = Record<PropertyKey, unknown> | unknown[] | Map<unknown, unknown> | Set<unknown>;
 
-/** Objects of other classes may hold private fields, which a view cannot reach. */
+/** Objects of other classes may hold private fields, which a proxy cannot reach. */
 const watchable: unknown[] = [Object.prototype, Array.prototype, Map.prototype, Set.prototype, null];
 
 function isWatchable(value: unknown): value is Watchable {
@@ -138,7 +138,7 @@ function watch(
           return result;
         };
       }
-      // Elements stay themselves, so that a list can be searched for one.
+      // A list returns its elements without proxies, so that `indexOf` finds them.
       if (typeof value !== 'object' || value === null || Array.isArray(target)) return value;
       if (!members.has(value)) members.set(value, viewOf(value, depth - 1));
       return members.get(value);

@@ -17,7 +17,7 @@ const themes = new WeakMap<Element, ThemeStorageDirective>();
 /** Holds a page's theme. The page frame carries one; a page without a frame puts one on its own element. */
 @Directive({ selector: '[wThemeStorage]', host: { class: 'page-theme' } })
 export class ThemeStorageDirective implements OnDestroy {
-  /** The directive of a page, which may be in another component of the page. */
+  /** The directive of a page, which may belong to an element inside the page. */
   static of(page: Element): ThemeStorageDirective | undefined {
     const element = page.matches('.page-theme') ? page : page.querySelector('.page-theme');
     return element ? themes.get(element) : undefined;
@@ -55,7 +55,7 @@ export class ThemeStorageDirective implements OnDestroy {
     this.theme$.complete();
   }
 
-  /** Changes the theme. Several changes in one step are announced as one. */
+  /** Changes the theme. Several changes in one task are announced as one. */
   private change(theme: PageTheme): void {
     if (theme.background === this.background && theme.statusbar === this.statusbar) return;
     if (!this.next) queueMicrotask(() => this.announce());

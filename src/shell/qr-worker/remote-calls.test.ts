@@ -61,7 +61,7 @@ it('reads, writes, calls and constructs on the other side', async () => {
   expect(await counter.add(2)).toBe(42);
 });
 
-it('moves buffers, and lends objects that stay where they are', async () => {
+it('moves buffers, and lets the other side call objects that stay here', async () => {
   const remote = connect();
   const buffer = new ArrayBuffer(8);
   expect(await remote.size(transfer(buffer, [buffer]))).toBe(8);
@@ -70,7 +70,7 @@ it('moves buffers, and lends objects that stay where they are', async () => {
   expect(await remote.callBack(listener as unknown as Remote<typeof listener>)).toBe('they said HELLO');
 });
 
-it('throws at the caller what failed on the other side', async () => {
+it('rethrows failures of the other side at the caller', async () => {
   const remote = connect();
   await expect(remote.fail('too far')).rejects.toMatchObject({ name: 'RangeError', message: 'too far' });
   await expect(remote.refuse()).rejects.toEqual({ code: 7 });
@@ -94,7 +94,7 @@ it('opens further channels, and refuses calls once released', async () => {
   expect(await remote.total(2)).toBe(2);
 });
 
-it('finds transfer handlers by name and by what they can do', () => {
+it('finds transfer handlers by name and by their abilities', () => {
   const map = new TransferHandlerMap([
     ...transferHandlers,
     ['ImageData', { canHandle: () => false, serialize: () => [0, []] }],

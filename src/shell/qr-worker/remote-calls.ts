@@ -58,7 +58,7 @@ export function wrap<T>(endpoint: Endpoint): Remote<T> {
 
 type Name = string | typeof createEndpoint | typeof releaseProxy;
 
-/** Makes a handle. All that come from the same `wrap` are released together. */
+/** Makes a handle. All handles from the same `wrap` are released together. */
 function createProxy(endpoint: Endpoint, path: readonly Name[], state: { released: boolean }): unknown {
   const request = async (
     type: RPC_MESSAGE_TYPE,
@@ -81,7 +81,7 @@ function createProxy(endpoint: Endpoint, path: readonly Name[], state: { release
     get(_, name: Name) {
       checkReleased();
       if (name !== 'then') return createProxy(endpoint, [...path, name], state);
-      // Awaiting a handle reads its value; awaiting the first one gives the handle itself.
+      // Awaiting a handle reads its value; awaiting the handle from `wrap` returns the handle itself.
       if (path.length === 0) return undefined;
       const value = request(RPC_MESSAGE_TYPE.GET);
       return value.then.bind(value);
@@ -147,7 +147,7 @@ export function requestResponseMessage(
 
 // The answering end
 
-/** Answers the requests that arrive at the endpoint: in a worker, at the worker itself. */
+/** Answers the requests that arrive at the endpoint, by default those to the worker that calls this. */
 export function expose(object: unknown, endpoint: Endpoint = globalThis as Endpoint): void {
   endpoint.addEventListener('message', async function listener({ data }: MessageEvent<WorkerRpcRequest>) {
     if (!data) return;
@@ -200,7 +200,7 @@ function carryOut(object: unknown, { type, path = [], value, argumentList = [] }
 const transferLists = new WeakMap<object, Transferable[]>();
 const remoteObjects = new WeakSet<object>();
 
-/** Says which buffers and ports move with the value in place of being copied. */
+/** Says which buffers and ports move with the value instead of being copied. */
 export function transfer<T extends object>(value: T, transferList: Transferable[]): T {
   transferLists.set(value, transferList);
   return value;

@@ -1,9 +1,9 @@
 import { folderOf, PACKED_LANGUAGE, resolveLocale, withBase } from './locale-choice';
 
-/** As `splash.html` does when this script is missing. */
+/** Milliseconds until the next try, the same as in `splash.html`. */
 const RETRY_MS = 5000;
 
-/** Runs on the splash page: puts the site under the request router, then loads it again. */
+/** Runs on the splash page: installs the request router, then reloads the page through it. */
 async function load(): Promise<void> {
   if (location.protocol === 'capacitor:' || 'androidBridge' in globalThis) return startInPlace();
   if (!('serviceWorker' in navigator)) return;
@@ -24,10 +24,7 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
   });
 }
 
-/**
- * Turns this page into the locale's entry page. A packed app has its files on the device, and on iOS no service
- * workers.
- */
+/** Replaces this page with the locale's entry page. Packed apps have all files on the device, and no router. */
 async function startInPlace(): Promise<void> {
   const locale = resolveLocale(localStorage.getItem(PACKED_LANGUAGE) || navigator.language);
   const entry = await (await fetch(`${folderOf(locale)}index.html`)).text();

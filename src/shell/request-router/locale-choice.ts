@@ -10,7 +10,7 @@ export interface AppMetadata {
   readonly locales: Readonly<Record<string, readonly string[]>>;
 }
 
-/** Case-sensitive prefix tests: saved choices and system tags both come in their canonical spelling. */
+/** Finds the locale for a language tag. Case matters: saved and system tags both have their canonical spelling. */
 export function resolveLocale(tag: string): LocaleId {
   if (tag.startsWith('zh-CN') || tag.startsWith('zh-Hans')) return 'zh-Hans';
   return tag.startsWith('zh') ? 'zh-Hant' : 'en-US';
@@ -26,10 +26,10 @@ export async function readMetadata(): Promise<AppMetadata> {
   return (await reply.json()) as AppMetadata;
 }
 
-/** Where the files of a locale lie. */
+/** The folder with the files of a locale. */
 export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
 
-/** With its own folder as the base, a page never gets another language's file of the same name out of a cache. */
+/** Sets the locale's folder as the page's base, or a cache could return another language's file of the same name. */
 export function withBase(entryPage: string, locale: LocaleId): string {
   return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
 }
@@ -42,7 +42,7 @@ export const savedLanguage = {
   write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),
 };
 
-/** The same in a packed app, among the local settings: its loader would wait long for a database on slow phones. */
+/** The chosen language's key in a packed app's local storage: on slow phones, reading a database would take long. */
 export const PACKED_LANGUAGE = 'PACKED_APP_LANGUAGE';
 
 async function withSettings<T>(use: (db: IDBPDatabase) => Promise<T>): Promise<T> {

@@ -35,7 +35,7 @@ export class ServiceWorkerChannel {
     });
   }
 
-  /** Sends a request. After any failure, including a missing router or a late answer, the fallback's result is used. */
+  /** Sends a request. After any failure, such as a missing router or a late answer, returns the fallback's result. */
   async tryRequest<T>(items: [cmd: string, ...args: unknown[]], fallback: () => T, timeout?: number) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     try {

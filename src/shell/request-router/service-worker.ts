@@ -45,7 +45,7 @@ class LocaleServiceWorker {
   }
 
   private async serveEntryPage(): Promise<Response> {
-    // Asked for along with the metadata, not after them: they hardly ever rule a language out.
+    // Fetch the page before the metadata have confirmed its language: they hardly ever lack it.
     const wanted = resolveLocale(await wantedLanguage());
     const [page] = await Promise.all([fetchEntryPage(wanted), this.ready()]);
     return this.current === wanted ? page : fetchEntryPage(this.current);
@@ -114,7 +114,7 @@ class LocaleServiceWorker {
 
 const wantedLanguage = async (): Promise<string> => (await savedLanguage.read()) || self.navigator.language;
 
-/** Not from the cache: an old entry page would request files that no longer exist, at every start. */
+/** Fetches the entry page past the cache: an old one would request files that no longer exist, at every start. */
 async function fetchEntryPage(locale: LocaleId): Promise<Response> {
   const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
   return uncached(withBase(await reply.text(), locale), reply);

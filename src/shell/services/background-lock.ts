@@ -10,12 +10,12 @@ import { UnlockRequests } from '#shell/framework/unlock-requests';
 const SIGN_IN = 'wallet/wallet-sign-in';
 
 /**
- * Two clocks. The device's can be set back to keep the app open. The other one cannot, but it may stop while the device
- * sleeps.
+ * Reads two clocks. The device's clock can be set back to keep the app open. The other clock cannot, but it may stop
+ * while the device sleeps.
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Asks for the password again when the app has been away for long. */
+/** Asks for the password again when the app has been in the background for long. */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
   private readonly injector = inject(Injector);
@@ -36,19 +36,19 @@ export class BackgroundLock {
   }
 
   private readonly lock = singleFlight(async (): Promise<void> => {
-    if (this.isAsking || !(await this.isLocked())) return;
+    if (this.isLockShown || !(await this.hasPasswordLock())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
-    // The lock's page could not be loaded, or another navigation came first. A new start asks for the password as well.
+    // The lock's page could not be loaded, or another navigation came first. A reload also asks for the password.
     if (!isAsked) location.reload();
   });
 
-  /** Whether the sign-in page is locking the app. It also confirms a password for other pages, and can then be left. */
-  private get isAsking(): boolean {
+  /** Whether the sign-in page locks the app. It also asks for a password for other pages, and can then be left. */
+  private get isLockShown(): boolean {
     return this.nav.address === SIGN_IN && !('onlyPwd' in this.nav.getQueryParams());
   }
 
-  private async isLocked(): Promise<boolean> {
+  private async hasPasswordLock(): Promise<boolean> {
     try {
       const { WalletService } = await import('#wallet/services/wallet-service');
       const wallets = this.injector.get(WalletService);

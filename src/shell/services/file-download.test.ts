@@ -2,7 +2,7 @@ import '@angular/compiler';
 import { createHash } from 'node:crypto';
 import { beforeEach, expect, test, vi } from 'vitest';
 
-/** The file on the device: empty, as a download leaves it that broke off at once. */
+/** The file on the device. At first it is empty, as after a download that failed at once. */
 const file = { text: '' };
 vi.mock('#shell/device/files', () => ({
   Directory: {},
@@ -19,16 +19,16 @@ const { FileDownloadService } = await import('./file-download');
 beforeEach(() => void (file.text = ''));
 
 test.each([
-  ['with its length', { 'content-length': '7' }],
-  ['without', {}],
-])('a file that comes %s is downloaded over an empty one', async (_, headers: Record<string, string>) => {
+  ['of known length', { 'content-length': '7' }],
+  ['of unknown length', {}],
+])('a download %s replaces an empty file', async (_, headers: Record<string, string>) => {
   vi.stubGlobal('fetch', async () => new Response('package', { headers }));
   const { filePath } = new FileDownloadService().download('https://ravelin.example/app.apk');
   expect(await filePath).toBe('file:///app.apk');
   expect(file.text).toBe('package');
 });
 
-test('a file with another digest than the announced one is not kept; its size does not vouch for it', async () => {
+test('deletes a file without the announced digest, and does not accept one for its size', async () => {
   const service = new FileDownloadService();
   const download = async (body: string) => {
     vi.stubGlobal('fetch', async () => new Response(body, { headers: { 'content-length': '7' } }));

@@ -20,7 +20,7 @@ export class FileDownloadService {
   private readonly running = new Map<string, FileDownload>();
 
   /**
-   * Joins the download of the same address that is under way.
+   * Downloads a file, or joins the download from the same address that is in progress.
    * @param digest the SHA-256 that the file must have, as hex
    */
   download(url: string, digest?: string): FileDownload {

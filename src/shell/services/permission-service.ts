@@ -32,8 +32,8 @@ export class PermissionService {
   }
 
   /**
-   * The record whose password the user entered: that of a wallet of a chain, or the identity wallet's. False for a
-   * wrong password, null when the user cancelled.
+   * Asks for the password of a chain's wallet, or of the identity wallet. Returns the wallet's record, false for a
+   * wrong password, or null if the user cancelled.
    */
   requestPassword(): Promise<Walleter | false | null>;
   requestPassword(wallet: { chain: string; address: string }): Promise<ChainWalletInfo | false | null>;

@@ -8,14 +8,14 @@ function signedBytes({ signature: _, ...info }: LatestVersionInfo): Uint8Array {
   return utf8ToBytes(JSON.stringify(fields));
 }
 
-/** @param publicKey as hex; an empty one has signed nothing */
+/** @param publicKey as hex; with an empty one, no file counts as signed */
 export function isSigned(info: LatestVersionInfo, publicKey: string): boolean {
   try {
     return ed25519.verify(hexToBytes(info.signature!), signedBytes(info), hexToBytes(publicKey), {
       zip215: false,
     });
   } catch {
-    return false; // no signature, or none of its form
+    return false; // no signature, or a malformed one
   }
 }
 

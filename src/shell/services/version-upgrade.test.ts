@@ -21,7 +21,7 @@ const file = {
   tesselUrl: 'tessel:2',
   sha256: 'ab'.repeat(32),
 };
-const packageAlone = { ...file, officialUrl: undefined };
+const packageOnly = { ...file, officialUrl: undefined };
 const sign = (info: LatestVersionInfo) => signVersion(info, testVersionKey);
 const signed = sign(file);
 vi.stubGlobal('BUILD_KIND', 'production');
@@ -35,28 +35,28 @@ test.each<[name: string, info: LatestVersionInfo, way: object, on?: string, key?
   ['signed, with its fields in another order', { signature: signed.signature, ...file }, official],
   ['signed, on the platform', signed, { kind: 'tessel', url: file.tesselUrl }, 'tessel'],
   [
-    'signed, with a package alone',
-    sign(packageAlone),
+    'signed, with only a package',
+    sign(packageOnly),
     { kind: 'package', url: file.fileUrl, sha256: file.sha256 },
   ],
-  ['for an iPhone, with a package alone', sign(packageAlone), webSite, 'iPhone'],
-  ['signed without a digest', sign({ ...packageAlone, sha256: undefined }), webSite],
+  ['for an iPhone, with only a package', sign(packageOnly), webSite, 'iPhone'],
+  ['signed without a digest', sign({ ...packageOnly, sha256: undefined }), webSite],
   ['not signed', file, webSite],
   ['changed since', { ...signed, officialUrl: 'https://elsewhere.example' }, webSite],
   ['changed since, for another version', { ...signed, version: '3' }, webSite],
   ['changed since, for another app of the platform', { ...signed, tesselUrl: 'tessel:3' }, webSite, 'tessel'],
-  ['changed since, for another package', { ...sign(packageAlone), sha256: 'cd'.repeat(32) }, webSite],
+  ['changed since, for another package', { ...sign(packageOnly), sha256: 'cd'.repeat(32) }, webSite],
   ['signed by somebody else', signVersion(file, new Uint8Array(32).fill(7)), webSite],
-  ['with nonsense for a signature', { ...file, signature: 'x' }, webSite],
-  ['of a build without a key', signed, webSite, 'Android', ''],
+  ['with a malformed signature', { ...file, signature: 'x' }, webSite],
+  ['signed, but read by a build without a key', signed, webSite, 'Android', ''],
   ['signed for test builds, in a release', signed, webSite, 'Android', releaseKey],
   [
-    'not signed, of an own host',
+    'not signed, with an address of our own',
     { ...file, officialUrl: 'http://localhost:4600/new' },
     { kind: 'page', url: 'http://localhost:4600/new' },
   ],
   [
-    'not signed, of nearly an own host',
+    'not signed, with an address that imitates ours',
     { ...file, officialUrl: 'http://localhost:4600@shop.example' },
     webSite,
   ],

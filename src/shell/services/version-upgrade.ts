@@ -29,13 +29,13 @@ export interface LatestVersionInfo {
   readonly signature?: string;
 }
 
-/** Where the new version comes from. Whatever cannot install one opens a page. */
+/** How the user gets the new version. Apps that cannot install it open a page. */
 export type UpgradeWay =
   | { readonly kind: 'tessel'; readonly url: string }
   | { readonly kind: 'page'; readonly url: string }
   | { readonly kind: 'package'; readonly url: string; readonly sha256: string };
 
-/** What the dialog shows, and where it leads. */
+/** The dialog's texts, and how its button gets the new version. */
 export type UpgradeOffer = Pick<LatestVersionInfo, 'force' | 'title' | 'description'> & { way: UpgradeWay };
 
 /** Asks the operator for a newer version, and offers it. */
@@ -55,7 +55,7 @@ export class VersionUpgradeService {
     waitClose: this.firstOffer.promise,
   };
 
-  /** Offers a newer version. Returns false if there is none, and fails if that could not be found out. */
+  /** Offers a newer version. Returns false if there is none, and throws if the check fails. */
   readonly offerUpgrade = singleFlight(async (): Promise<boolean> => {
     let closed: Promise<unknown> | undefined;
     try {
@@ -70,13 +70,13 @@ export class VersionUpgradeService {
 
   private async show(input: UpgradeOffer): Promise<OpenedOverlay> {
     const { VersionUpgradePage } = await import('./version-upgrade-page');
-    // A navigation closes every dialog: the one at start must be over, and after each later one the user is asked again.
+    // A navigation closes every dialog. So wait until none is running, and show a forced update again after later ones.
     await this.nav.arrival();
     const { force: disableClose } = input;
     const dialog = this.overlays.open('dialog', VersionUpgradePage, {
       input,
       disableClose,
-      autoFocus: 'dialog', // a button would scroll the notes to their end
+      autoFocus: 'dialog', // a focused button would scroll the notes to their end
     });
     if (disableClose) void dialog.closed.then(() => this.show(input));
     return dialog;
@@ -103,7 +103,7 @@ export class VersionUpgradeService {
   }
 
   private async getLatestVersionInfo(language: string): Promise<LatestVersionInfo> {
-    // A new address each time: caches on the way must not answer.
+    // The address is new each time, so that no cache on the way answers.
     const url = `${this.environment.LATEST_APP_VERSION_URL(language)}?t=${Date.now()}`;
     const reply = await fetch(url, { signal: AbortSignal.timeout(10_000) }).catch(() => {
       throw new FetchError(FETCH_FAILURE.offline);

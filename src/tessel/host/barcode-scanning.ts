@@ -5,7 +5,7 @@ export enum BARCODE_FORMAT {
   QR_CODE = 'QR_CODE',
 }
 
-/** What the host found in a picture; the rest of it is the host's own. */
+/** A code that the host found in a picture. The host may send more fields. */
 export interface BarcodeResult {
   readonly data: string;
 }

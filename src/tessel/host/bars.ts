@@ -16,7 +16,7 @@ const contentColors: Readonly<Record<BAR_STYLE, string>> = {
   [BAR_STYLE.Default]: 'auto',
 };
 
-/** A part of the window's style. What is left out falls back to the host's choice. */
+/** Converts between a bar's state and its part of the window's style. The host chooses missing values itself. */
 function barCoder(bar: 'topBar' | 'bottomBar'): StateCoder<BarState, WindowState> {
   const [color, content, overlay] = [`${bar}BackgroundColor`, `${bar}ContentColor`, `${bar}Overlay`] as const;
   return {
@@ -43,7 +43,7 @@ class WindowBarPlugin extends BarStatePluginBase<WindowState> {
     super(WindowPlugin.mmid);
   }
 
-  // Pages may call these operations, too, though no bar can be hidden.
+  // Pages may call these operations, although no bar can be hidden.
   override show = async (): Promise<void> => undefined;
   override hide = async (): Promise<void> => undefined;
 }

@@ -16,8 +16,8 @@ export function getTesselBrowserVersion(): number {
     userAgent.includes('Tessel') ||
     '__native_close_watcher_kit__' in globalThis ||
     versionOf('TesselBrowser') !== undefined;
-  // Only Chromium tells its brands. On other engines, the platform's browser takes the packages of version 2, and one that
-  // names no version those of the first.
+  // Only Chromium lists its brands. Without a list, the platform's browser takes packages for version 2; with a list
+  // that lacks its version, packages for version 1.
   if (isInside && !brands) return 2;
   return isInside ? Number.parseFloat(versionOf(UpdateControllerPlugin.mmid) ?? '1') : 1;
 }

@@ -9,13 +9,13 @@ interface CloseWatcherKit {
   _tasks: Map<string, (id: string) => void>;
 }
 
-/** The page's own objects; the host looks for the kit there, to hand out ids and to report. */
+/** The page's global objects. The host looks for the kit there, to give watchers their ids and to report steps back. */
 const page = globalThis as {
   __native_close_watcher_kit__?: Partial<CloseWatcherKit>;
   CloseWatcher?: typeof TesselCloseWatcher;
 };
 
-/** Closes what lies on top of the page at the phone's back gesture, where the platform has no such class itself. */
+/** Closes the top dialog at the phone's back gesture, in browsers without a `CloseWatcher` of their own. */
 class TesselCloseWatcher extends EventTarget {
   private listener: ((event: Event) => void) | null = null;
   private readonly id = new PromiseOut<string>();
@@ -36,7 +36,7 @@ class TesselCloseWatcher extends EventTarget {
   get onclose() {
     return this.listener;
   }
-  /** As with the platform's own classes, what is no function clears it. */
+  /** As in browsers, a value that is no function removes the listener. */
   set onclose(listener) {
     this.listener = typeof listener === 'function' ? listener : null;
   }
@@ -52,7 +52,7 @@ class TesselCloseWatcher extends EventTarget {
   }
 }
 
-/** Watchers that were made without a tap of the user's share one step back. */
+/** Gives watchers their ids. Those made without a tap share the top one's id: a step back then closes the newest. */
 class PageCloseWatcherKit implements CloseWatcherKit {
   readonly _watchers = new Map<string, EventTarget>();
   readonly _tasks = new Map<string, (id: string) => void>();
@@ -63,7 +63,7 @@ class PageCloseWatcherKit implements CloseWatcherKit {
     addEventListener('keydown', ({ key }) => key === 'Escape' && this.tryClose(this.stack.at(-1)));
     const { navigation } = globalThis as { navigation?: EventTarget };
     navigation?.addEventListener('navigate', (event) => {
-      // Whoever goes back leaves what lies on top, and not the page below it.
+      // A step back closes the top watcher, and must not leave the page below.
       const isBack = (event as NavigateEvent).navigationType === 'traverse';
       if (isBack && this.stack.length) event.preventDefault();
       this.tryClose(this.stack.at(-1));

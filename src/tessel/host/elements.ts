@@ -21,7 +21,7 @@ export function defineElement(tag: string, members: (element: HTMLElement) => ob
   register(tag, PluginElement);
 }
 
-/** Registers a page element that also dispatches "statechange" while it stands in a page. */
+/** Registers a page element that also dispatches "statechange" while it is in a page. */
 export function defineStateElement<State>(tag: string, members: object, state: StateView<State>): void {
   class StateElement extends ElementBase {
     private stop?: () => void;

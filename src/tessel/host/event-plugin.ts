@@ -13,7 +13,7 @@ type DataListener<Data> = (data: Data) => void;
 /** EventTarget without its methods for listeners: listeners of a plugin receive data, not events. */
 const Dispatcher: new () => Pick<EventTarget, 'dispatchEvent'> = EventTarget;
 
-/** A plugin that tells of events by their data alone. Events that are dispatched on it do not reach its listeners. */
+/** A plugin whose listeners receive only an event's data. Events dispatched on the plugin itself do not reach them. */
 export abstract class EventPluginBase<Events extends object> extends Dispatcher {
   /** The listeners. Each plugin has a set of its own, because names like "change" are common. */
   protected readonly app_kit = {
@@ -21,7 +21,7 @@ export abstract class EventPluginBase<Events extends object> extends Dispatcher 
     _windowListeners: new Map<string, WindowListener>(),
   };
 
-  /** Adds a listener. `remove` of the result takes it out again. */
+  /** Adds a listener. `remove` of the result removes it again. */
   addEventListener<Name extends keyof Events & string>(
     event: Name,
     listener: DataListener<Events[Name]>,

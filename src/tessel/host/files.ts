@@ -14,7 +14,7 @@ interface FileRecord {
 
 const isPicture = ({ type }: File): boolean => type.startsWith('image/');
 
-/** @param content in place of the file's own */
+/** @param content replaces the file's own content */
 async function recordOf({ name, type, size }: File, content: Blob): Promise<FileRecord> {
   const data = bytesToText(new Uint8Array(await content.arrayBuffer()), 'base64');
   return { name, type, size, encoding: 'base64', data };

@@ -27,7 +27,7 @@ const server = createServer((request, response) => {
   response.end(JSON.stringify(answers[pathname] ?? true));
 });
 
-/** Answers in the place of another app that this one asks. */
+/** Answers as the other app to which this app sends requests. */
 const answerApp = vi.fn<FetchHandler>();
 /** How the host answers on its sockets, by path. */
 const sockets: Record<string, (socket: WebSocket) => unknown> = {
@@ -71,7 +71,7 @@ const [{ alert }, { GeolocationPlugin }, { WindowPlugin }, bars, plugins, { Inse
   import('./insets'),
 ]);
 
-it('draws an alert over the window, and tells what the user chose', async () => {
+it('shows an alert over the window, and returns what the user chose', async () => {
   expect(await alert({ title: 'Sure?', type: 'kind' })).toBe(true);
   const { searchParams } = new URL(
     asked.findLast((url) => url.includes('createModal'))!,
@@ -81,7 +81,7 @@ it('draws an alert over the window, and tells what the user chose', async () => 
   expect(JSON.parse(searchParams.get('callbackUrl')!)).toMatch(/\/internal\/callback\?id=alert-\w+$/);
 });
 
-it('gives readings as they come, and drops what is none', async () => {
+it('passes on readings as they arrive, and drops invalid ones', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const subscription = await GeolocationPlugin.createLocation({ precise: true });
   const reading = await new Promise((resolve) => subscription.listen(resolve));
@@ -100,7 +100,7 @@ it("follows the window's state, which the bars show", async () => {
   expect(asked.at(-1)).toBe('/window.sys.tessel/observe?wid=w1');
 });
 
-it('changes one part of what a bar or the keyboard does', async () => {
+it('changes a single part of the state of a bar or the keyboard', async () => {
   await bars.TesselStatusBarPlugin.setStateByKey('color', 'blue');
   await bars.VirtualKeyboardPlugin.setStateByKey('overlay', true);
   expect(asked.slice(-2)).toEqual([
@@ -109,7 +109,7 @@ it('changes one part of what a bar or the keyboard does', async () => {
   ]);
 });
 
-it('asks modules in their own words', async () => {
+it('sends each module its requests in the form that it expects', async () => {
   await plugins.TesselToastPlugin.show({ text: 'Hello' });
   await plugins.TesselSplashScreenPlugin.show({ autoHide: false });
   await plugins.TesselSplashScreenPlugin.hide();
@@ -128,7 +128,7 @@ it('asks modules in their own words', async () => {
   );
 });
 
-it('lets an app that asks with a stream go on, although nobody reads it', async () => {
+it('cancels the stream of a request that is answered without reading it', async () => {
   const { ServiceWorkerFetchEvent } = await import('./service-worker');
   const [app, other] = [IPC_ROLE.SERVER, IPC_ROLE.CLIENT].map(
     (role) => new StreamIpc(remoteOf('other'), role),
@@ -141,7 +141,7 @@ it('lets an app that asks with a stream go on, although nobody reads it', async 
   expect(cancel).toHaveBeenCalled();
 });
 
-it('stops to ask another app, whether it answers already or not', async () => {
+it('aborts a request to another app, before and during its answer', async () => {
   vi.stubGlobal('document', { baseURI: origin });
   vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -197,7 +197,7 @@ it("reads and sets a bar's state in a module of its own", async () => {
   ]);
 });
 
-it('tells listeners the data of an event, as often as they registered', async () => {
+it('calls listeners with the data of an event, as often as they registered', async () => {
   const { EventPluginBase } = await import('./event-plugin');
   class DoorPlugin extends EventPluginBase<{ open: string }> {
     constructor() {
@@ -238,7 +238,7 @@ it.each([
   expect(await TesselNetworkPlugin.getStatus()).toEqual({ connected: true, connectionType });
 });
 
-it('closes what lies on top when the user goes back, where the platform cannot', async () => {
+it('closes the top dialog when the user goes back, in browsers without a CloseWatcher', async () => {
   const navigate = (navigationType: string) =>
     navigation.dispatchEvent(Object.assign(new Event('navigate', { cancelable: true }), { navigationType }));
   const { CloseWatcher } = await import('./close-watcher');
@@ -250,7 +250,7 @@ it('closes what lies on top when the user goes back, where the platform cannot',
   await Promise.resolve();
   for (const key of ['a', 'Escape', 'Escape']) listeners.get('keydown')!({ key });
   expect(closed).toEqual(['fourth', 'third']);
-  // The page must stay when the user goes back, and not when it navigates by itself.
+  // Going back must not leave the page, but the page's own navigations must work.
   expect(['traverse', 'push', 'traverse'].map(navigate)).toEqual([false, true, true]);
   expect(closed).toEqual(['fourth', 'third', 'second', 'first']);
 });
@@ -263,7 +263,7 @@ interface HostPage {
   };
 }
 
-it("lets the host's browser tell of the way back, where it has a bridge", async () => {
+it("learns from the host's browser that the user goes back, if it has a message bridge", async () => {
   const postMessage = vi.fn();
   vi.stubGlobal('webkit', { messageHandlers: { closeWatcher: { postMessage } } });
   vi.stubGlobal('CloseWatcher', undefined);

@@ -1,4 +1,4 @@
-// The page elements of the platform's modules, for whoever writes them into a page.
+// The page elements of the platform's modules, for pages that contain them.
 import './bars';
 import './files';
 import './haptics';

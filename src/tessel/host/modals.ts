@@ -93,7 +93,7 @@ export class WindowModal {
   }
 }
 
-/** The host reports what happens to the modal over a connection of its own. */
+/** Creates a modal. The host reports the modal's events over a separate connection. */
 async function createModal(type: string, args: object = {}): Promise<WindowModal> {
   const id = `${type}-${Math.random().toString(26).slice(2)}`;
   const callbackUrl = new URL(`/internal/callback?id=${id}`, api_url);
@@ -105,14 +105,14 @@ async function createModal(type: string, args: object = {}): Promise<WindowModal
     callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);
     return { body: '' };
   });
-  // Without this event, nobody would learn that the modal has gone.
+  // Otherwise, nobody would learn that the modal has gone.
   ipc.onClose(() => callbacks.emit({ type: 'close' }));
   const own = { callbackUrl: JSON.stringify(callbackUrl.href), open: true, once: true };
   const search: Query = { type, ...args, ...own };
   return new WindowModal(await module.fetchApi('/createModal', { search }).object<ModalRecord>(), callbacks);
 }
 
-/** Whether the user confirmed. */
+/** Shows an alert. Returns whether the user confirmed it. */
 export async function alert(args: object): Promise<boolean> {
   const modal = await createModal('alert', args);
   await modal.awaitState(MODAL_STATE.CLOSE);

@@ -34,7 +34,7 @@ export class BasePlugin {
     return readable(url.href, fetch(url, init));
   }
 
-  /** A socket to one of the module's operations, once it is open. */
+  /** Opens a socket to one of the module's operations. */
   buildChannel(path: string, init: PluginRequestInit = {}): Promise<WebSocket> {
     return openSocket(socketUrl(this.urlOf(path, init).href), init.binaryType);
   }
@@ -53,7 +53,7 @@ function parametersOf(search: Query = {}): URLSearchParams {
 /** An operation of a module: one request, and how its answer is read. */
 export type Operation<Options, Result> = (plugin: BasePlugin) => (options: Options) => Promise<Result>;
 
-/** @param query names the options that are sent, or makes the query of them */
+/** @param query the names of the options to send, or a function that makes the query from them */
 export function asks<Result>(path: string, read: (reply: Reply) => Promise<Result>): Operation<void, Result>;
 export function asks<Result, Options>(
   path: string,
@@ -75,7 +75,7 @@ export function asks<Result, Options>(
 type Operations = Readonly<Record<string, Operation<never, unknown>>>;
 type Bound<Rows extends Operations> = { readonly [Name in keyof Rows]: ReturnType<Rows[Name]> };
 
-/** The client of a module that only forwards. */
+/** Makes a module's client from a table of its operations. */
 export function pluginOf<Rows extends Operations>(mmid: string, operations: Rows): BasePlugin & Bound<Rows> {
   const plugin = new BasePlugin(mmid);
   const bound = Object.entries(operations).map(([name, operation]) => [name, operation(plugin)]);

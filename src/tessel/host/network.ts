@@ -53,7 +53,7 @@ function statusOf(connected: boolean): ConnectionStatus {
   return { connected, connectionType: connected ? connectionType() : 'none' };
 }
 
-/** The type of the connection decides before its speed, because Wi-Fi may report "4g" as its speed. */
+/** The connection's type takes precedence over its speed, because Wi-Fi may report "4g" as its speed. */
 function connectionType(): ConnectionStatus['connectionType'] {
   const { connection } = navigator as { connection?: Connection };
   const kind = connection?.type || connection?.effectiveType || '';

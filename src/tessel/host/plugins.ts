@@ -17,7 +17,7 @@ export const ClipboardPlugin = pluginOf('clipboard.sys.tessel', {
 });
 
 export const BiometricsPlugin = pluginOf('biometrics.sys.tessel', {
-  /** 0 when the device can, -1 when it cannot, or the host's own number. */
+  /** Returns 0 if the device has biometrics, -1 if not, or another number from the host. */
   check: asks('/check', async (reply) => {
     const text = await (await reply).text();
     return text === 'true' ? 0 : text === 'false' ? -1 : Number(text);

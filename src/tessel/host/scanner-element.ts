@@ -75,8 +75,7 @@ class BarcodeScanningElement extends ElementBase {
   }
 
   /**
-   * Scans until a code is found. Never fails: when the user closes the dialog or refuses the camera, there is no
-   * content.
+   * Scans until a code is found. Never throws: if the user closes the dialog or refuses the camera, nothing is found.
    */
   async startScanning(options: ScanOptions = {}): Promise<ScanResult> {
     this.scan?.abort();
@@ -139,7 +138,7 @@ class BarcodeScanningElement extends ElementBase {
     return true;
   }
 
-  /** Shows the dialog, which the user can close as the platform closes such things. */
+  /** Shows the dialog, which the user can also close with the phone's back gesture. */
   override async requestFullscreen(): Promise<void> {
     if (this.dialog.open) return;
     this.dialog.showModal();
@@ -147,9 +146,7 @@ class BarcodeScanningElement extends ElementBase {
     this.watcher.onclose = () => this.stopScanning();
   }
 
-  /**
-   * Waits for the next code that the camera sees. Several callers get the same one; after a stop, the list is empty.
-   */
+  /** Waits for the next code that the camera sees. All callers get the same code; after a stop, the list is empty. */
   taskPhoto(): Promise<readonly string[]> {
     if (this.capture) console.warn('already running taskPhoto');
     else void this.findCode((this.capture = new PromiseOut()));

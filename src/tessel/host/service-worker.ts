@@ -10,10 +10,7 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
-/**
- * The most requests and shortcuts that wait for the app to listen, which a dialog about a new version may delay for
- * long.
- */
+/** How many requests and shortcuts are kept until the app listens. A dialog about a new version may delay that. */
 const MOST_WAITING = 12;
 /** Milliseconds to wait for the name of the app that asks: meanwhile, the user waits, too. */
 const LONGEST_QUERY = 5_000;
@@ -21,7 +18,7 @@ const LONGEST_QUERY = 5_000;
 export const ServiceWorkerPlugin = pluginOf('dns.std.tessel', {
   close: asks('/close', read.boolean),
   restart: asks('/restart', read.object),
-  /** What the platform knows of an app. */
+  /** Returns the platform's record of an app. */
   query: (plugin) => async (mmid: string) =>
     plugin
       .fetchApi('/query', { search: { mmid }, signal: AbortSignal.timeout(LONGEST_QUERY) })
@@ -59,7 +56,7 @@ export class ServiceWorkerFetchEvent {
     return this.request.headers.get(CALLER_HEADER) ?? undefined;
   }
 
-  /** What the platform knows of the app. */
+  /** Returns the platform's record of the app that asks. */
   async getRemoteManifest(): Promise<MicroModuleManifest | undefined> {
     return this.caller ? ServiceWorkerPlugin.query(this.caller) : undefined;
   }
@@ -80,7 +77,7 @@ export class ServiceWorkerListener {
   private readonly ipc: Promise<StreamIpc>;
   private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(MOST_WAITING);
   private readonly shortcuts = new CachedSignal<[data: string]>(MOST_WAITING);
-  /** Adds a listener for requests. Those that came before the first listener are kept for it. */
+  /** Adds a listener for requests. Earlier requests are kept for the first listener. */
   readonly onFetch = this.requests.listen;
   readonly onShortcut = this.shortcuts.listen;
 
@@ -107,7 +104,7 @@ export class ServiceWorkerListener {
 }
 
 /**
- * Connects to the socket that the page's query names, at least at the first start. Anybody can make a link to this
+ * Connects to the socket that the page's query names, or else to the remembered one. Anybody can make a link to this
  * page, so a name must not lead to another path, and is remembered only if the connection succeeds.
  */
 async function connectToHost(): Promise<StreamIpc> {
@@ -127,11 +124,12 @@ async function connectToHost(): Promise<StreamIpc> {
   throw failure;
 }
 
+// The app's id is the page's host without its first nine characters, such as "www-test.".
 const mmid = location.host.slice(9);
 const host = remoteOf(mmid, mmid);
 
 export const ConfigPlugin = pluginOf('config.sys.tessel', {
-  /** Changes the language of the app, which has it after a restart. */
+  /** Changes the app's language. The change takes effect after a restart. */
   setLang:
     (plugin) =>
     async (lang: string, reload = true): Promise<boolean> => {

@@ -8,7 +8,7 @@ export type StateView<State> = Pick<
   'getState' | 'onChange' | 'observe' | 'stopObserve'
 >;
 
-/** The last known state of a module, which tells its changes over a socket. */
+/** The last known state of a module, which reports its changes over a socket. */
 export class StateObserver<State> {
   private readonly changes = new CachedSignal<[State]>();
   readonly onChange = this.changes.listen;

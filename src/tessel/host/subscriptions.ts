@@ -47,7 +47,7 @@ export const MotionSensorsPlugin = pluginOf('motion-sensors.sys.tessel', {
   startGyroscope: sensor('gyroscope'),
 });
 
-/** As a page element, the plugin dispatches each reading as an event. */
+/** Makes a page element dispatch each reading as an event. */
 const reporting =
   <Options>(
     element: HTMLElement,

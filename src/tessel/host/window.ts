@@ -2,7 +2,7 @@ import { loadOnce } from '#toolkit/call-once';
 import { BasePlugin } from './module-client';
 import { StateObserver } from './state-observer';
 
-/** How the host draws the window. What is not named here is the host's own. */
+/** How the host draws the window. The host may send more fields. */
 export interface WindowState {
   readonly topBarBackgroundColor?: string;
   readonly topBarContentColor?: string;
@@ -21,7 +21,7 @@ const windowInfo = loadOnce(() =>
   module.fetchApi('/window-info', { pathPrefix: 'internal' }).object<WindowInfo>(),
 );
 
-/** Sends a request about this window: each must name it. */
+/** Sends a request about this window. Each such request must contain the window's id. */
 async function ask(path: string, given: object = {}) {
   const search = { ...given, ...(await windowInfo()) };
   return { reply: module.fetchApi(path, { search }) };

@@ -18,8 +18,8 @@ export type BodyData = string | Bytes | ReadableStream<Bytes>;
 const LONGEST_QUEUE = 2 ** 22;
 
 /**
- * A sender that ignores the pause is cut off at these limits: the first holds until somebody begins to read. From then
- * on, much may already be on its way when the sender is asked to pause.
+ * Unread bytes at which a sender that ignores the pause is cut off: before anybody reads, and after. A reader's limit
+ * is higher, because much may already be on its way when the sender is asked to pause.
  */
 const MOST_UNREAD = 4 * LONGEST_QUEUE;
 const MOST_BEHIND_READER = 8 * MOST_UNREAD;
@@ -44,7 +44,7 @@ export abstract class IpcBody {
 
   /** Drops a body that nobody will read: otherwise, the sender of its stream would wait until the connection ends. */
   letGo(): void {
-    if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined); // it has failed already
+    if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined); // fails only for a broken stream
   }
 
   async text(): Promise<string> {
@@ -65,7 +65,7 @@ async function collect(data: BodyData): Promise<Bytes> {
 
 /** The body of each stream, so that a stream which is sent twice still has only one. */
 const bodiesByStream = new WeakMap<object, IpcBodySender>();
-/** Streams that are being sent, by their descriptors. One that comes back is read directly. */
+/** Streams that are being sent, by the ids of their descriptors. A stream that comes back here is read directly. */
 const sendersByMetaId = new Map<string, IpcBodySender>();
 
 const contextId = crypto.randomUUID();
@@ -74,16 +74,14 @@ let streamCount = 0;
 /** A body to be sent. Text and bytes travel within the message; a stream is read while the other side asks for data. */
 export class IpcBodySender extends IpcBody {
   readonly metaBody: MetaBody;
-  /**
-   * The endpoints to which the stream was sent. One that has not asked for data when the first bytes leave gets none.
-   */
+  /** The endpoints to which the stream was sent. Those that have not asked for data when it starts get none. */
   private readonly readers = new Map<Ipc, 'waiting' | 'pulling' | 'paused'>();
   private readonly stops: (() => void)[] = [];
   private gate = new PromiseOut();
   private isOpened = false;
   private cancelSource?: () => Promise<void>;
 
-  /** @param label ends the stream's name, where there is one */
+  /** @param label is added to the id of a stream */
   static from(data: BodyData, ipc: Ipc, label?: string): IpcBodySender {
     const known = data instanceof ReadableStream ? bodiesByStream.get(data) : undefined;
     return known ?? new IpcBodySender(data, ipc, label);
@@ -140,7 +138,7 @@ export class IpcBodySender extends IpcBody {
   private close(): void {
     for (const stop of this.stops) stop();
     sendersByMetaId.delete(this.metaBody.metaId);
-    this.cancelSource?.().catch(() => undefined); // it has failed already
+    this.cancelSource?.().catch(() => undefined); // fails only for a broken source
     this.cancelSource = undefined;
     this.gate.resolve();
   }
@@ -178,7 +176,7 @@ export class IpcBodySender extends IpcBody {
 
 // Receiving
 
-/** The endpoint that brings each stream: the first one that received its descriptor. */
+/** The endpoint that receives each stream: the first one to which its descriptor came. */
 const receiversByStream = new Map<string, Ipc>();
 
 export class IpcBodyReceiver extends IpcBody {

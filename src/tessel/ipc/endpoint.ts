@@ -5,7 +5,7 @@ import { MicroModule } from './micro-module';
 import { IpcRequest, IpcResponse, type IpcRequestInit } from './requests';
 import { CachedSignal } from './signals';
 
-/** What is known of the other side of an endpoint. */
+/** The description of the other side of a connection. */
 export interface IpcRemote {
   readonly mmid: string;
   readonly name: string;
@@ -18,7 +18,7 @@ export interface IpcRemote {
   readonly categories: readonly string[];
 }
 
-/** Describes another side of which only the id is known. Without CBOR, messages are JSON. */
+/** Describes another side if only its id is known. Without CBOR, messages are JSON. */
 export function remoteOf(mmid: string, name = '', cbor = false): IpcRemote {
   const ipc_support_protocols = { cbor, protobuf: false, raw: false };
   return { mmid, name, ipc_support_protocols, tessel_deeplinks: [], categories: [] };
@@ -45,7 +45,7 @@ export abstract class Ipc {
 
   /** Adds a listener for all messages, answers included. */
   readonly onMessage = this.messages.listen;
-  /** Adds a listener for requests. Those that came before the first listener are kept for it. */
+  /** Adds a listener for requests. Earlier requests are kept for the first listener. */
   readonly onRequest = this.requests.listen;
   readonly onEvent = this.events.listen;
   readonly onStream = this.streams.listen;
@@ -114,7 +114,7 @@ export abstract class Ipc {
     return waiter.promise;
   }
 
-  /** Answers requests as the handlers say, one after another. */
+  /** Answers requests with these handlers, which run one after another. */
   onFetch(...handlers: FetchHandler[]): FetchHandlerChain {
     const chain = new FetchHandlerChain(handlers);
     chain.stop = this.onRequest((request) => chain.run(request, this));

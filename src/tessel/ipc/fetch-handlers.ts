@@ -60,7 +60,7 @@ export class IpcFetchError extends Error {
   }
 }
 
-/** What a handler may return. With nothing, the answer stays as it is. */
+/** The possible results of a handler. Undefined leaves the answer as it is. */
 export type FetchResult =
   | IpcResponse
   | Response

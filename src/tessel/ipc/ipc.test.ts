@@ -104,7 +104,7 @@ const said = {
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.restoreAllMocks());
 
-it('writes and reads bytes as text of each kind', () => {
+it('converts bytes into text and back, in each encoding', () => {
   const bytes = Uint8Array.of(0x0a, 0x41, 0x7f);
   expect([textToBytes('0a417F', 'hex'), bytesToText(bytes, 'hex')]).toEqual([bytes, '0a417f']);
   for (const Message of [IpcStreamData, IpcEvent])
@@ -129,7 +129,7 @@ describe.each([
     expect(await talk(connect(cbor, eachByte))).toEqual(said);
   });
 
-  it('keep little of a long stream, however slowly it is read', async () => {
+  it('buffer little of a long stream, however slowly it is read', async () => {
     const [app, platform] = connect(cbor);
     const chunk = crypto.getRandomValues(new Uint8Array(65_536));
     const total = 20 * 2 ** 20;
@@ -156,12 +156,12 @@ describe.each([
 });
 
 describe('a connection', () => {
-  it('keeps all that was on its way when the sender was asked to pause', async () => {
+  it('keeps all data that was on its way when the sender was asked to pause', async () => {
     const [app, platform] = connect(false);
     platform.onFetch(() => ({ body: new ReadableStream<Bytes>() }));
     const { body } = await app.request('http://x/');
     const reader = body.stream().getReader();
-    await reader.read(); // what came with the answer itself
+    await reader.read(); // the data that came with the answer itself
     const first = reader.read();
     const piece = IpcStreamData.fromBinary(body.metaBody.streamId!, new Uint8Array(2 ** 20));
     for (let sent = 0; sent < 40; sent++) platform.postMessage(piece);
@@ -170,7 +170,7 @@ describe('a connection', () => {
     for (let read = 1; read < 40; read++) expect((await reader.read()).value).toHaveLength(2 ** 20);
   });
 
-  it('tells a reader that the rest will not come', async () => {
+  it('fails readers whose data will not arrive', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const [app, platform] = connect(false);
     platform.onFetch(({ url }) => ({
@@ -210,7 +210,7 @@ describe('a connection', () => {
     await vi.waitFor(() => expect(cancel).toHaveBeenCalled());
   });
 
-  it('carries a request that was posted by hand', async () => {
+  it('returns the answer to a request that the caller has posted itself', async () => {
     const [app, platform] = connect(false);
     platform.onFetch(async ({ typedArray }) => ({ body: await typedArray() }));
     const heard: unknown[] = [];
@@ -224,7 +224,7 @@ describe('a connection', () => {
     expect(app.allocReqId()).toBe(request.req_id + 1);
   });
 
-  it('survives what makes no sense, and refuses what is far too long', async () => {
+  it('survives invalid messages, and refuses far too long ones', async () => {
     const [{ StreamIpc, role }] = contexts;
     const ipc = new StreamIpc(remoteOf('other.tessel'), role);
     ipc.onFetch(() => ({ body: 'here' }));
@@ -256,7 +256,7 @@ describe('a connection', () => {
     expect(statuses).toEqual(['5 400', '7 413', 'pong', '9 200']);
   });
 
-  it('says why a request fails, in plain text and without a trace', async () => {
+  it('tells why a request fails, in escaped text and without a stack trace', async () => {
     const [app, platform] = connect(false);
     platform
       .onFetch(({ url }) => {

@@ -12,7 +12,7 @@ export enum IPC_MESSAGE_TYPE {
   EVENT,
 }
 
-/** The form of `data`. The same bits stand in the type of a body. */
+/** The form of `data`. The type of a body contains the same bits. */
 export enum IPC_DATA_ENCODING {
   UTF8 = 2,
   BASE64 = 4,
@@ -81,7 +81,7 @@ abstract class DataMessage extends IpcMessage {
     return dataToText(this.data, this.encoding);
   }
 
-  /** As JSON, bytes are written in base64. */
+  /** Writes bytes in base64, because JSON cannot contain them. */
   toJSON(): object {
     if (this.encoding !== IPC_DATA_ENCODING.BINARY) return { ...this };
     return {

@@ -16,7 +16,7 @@ class Clock extends MicroModule {
 }
 const context = { dns: { connect: vi.fn() } };
 
-it('starts and stops in turn, however the calls come', async () => {
+it('starts and stops one after another, even if all are called at once', async () => {
   const clock = new Clock();
   const ended = vi.fn();
   clock.onAfterShutdown(ended);
@@ -41,7 +41,7 @@ it('starts and stops in turn, however the calls come', async () => {
   expect(await clock.isRunning()).toBe(false);
 });
 
-it('asks its adapters before the network, the highest first', async () => {
+it('asks its adapters before the network, those with the highest order first', async () => {
   const removals = [
     nativeFetchAdapters.append(() => new Response('low')),
     nativeFetchAdapters.append(() => undefined, 9),
@@ -55,7 +55,7 @@ it('asks its adapters before the network, the highest first', async () => {
   expect(nativeFetchAdapters.adapters).toEqual([]);
 });
 
-it('greets whoever is connected while it runs, and tells in the same process who it is', async () => {
+it('pings connected modules while it runs, and is visible to modules in the same process', async () => {
   const clock = new Clock();
   const [other, own] = [clock, remoteOf('other.tessel')].map(
     (remote) => new StreamIpc(remote, IPC_ROLE.CLIENT),

@@ -127,7 +127,7 @@ export abstract class MicroModule implements IpcRemote {
       try {
         await step();
       } finally {
-        if (isStart) for (const ipc of this.ipcSet) greet(ipc);
+        if (isStart) for (const ipc of this.ipcSet) ping(ipc);
         else this.forgetAll();
       }
     });
@@ -151,7 +151,7 @@ export abstract class MicroModule implements IpcRemote {
   addToIpcSet(ipc: Ipc): void {
     this.ipcSet.add(ipc);
     ipc.onClose(() => this.ipcSet.delete(ipc));
-    void this.running.then((isRunning) => isRunning && greet(ipc));
+    void this.running.then((isRunning) => isRunning && ping(ipc));
   }
 
   /** Called when another module has opened a connection to this one. */
@@ -182,5 +182,5 @@ export abstract class MicroModule implements IpcRemote {
   }
 }
 
-/** Another module that never answers is no failure of this one. */
-const greet = (ipc: Ipc): void => void ipc.ready().catch(() => undefined);
+/** Pings another module. If that module never answers, this one has not failed. */
+const ping = (ipc: Ipc): void => void ipc.ready().catch(() => undefined);

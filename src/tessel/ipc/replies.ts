@@ -1,7 +1,7 @@
 import type { Bytes } from './bytes';
 import { JsonLinesTransform } from './streams';
 
-/** An answer that is still to come, with the ways to read it. */
+/** A promise of an answer, with methods that read it. */
 export type Reply = Promise<Response> & ReturnType<typeof readersOf>;
 
 export function readable(address: string, answer: Promise<Response>): Reply {

@@ -19,7 +19,7 @@ export interface IpcRequestInit {
   readonly signal?: AbortSignal;
 }
 
-/** What requests and responses have in common. */
+/** The common part of requests and responses. */
 abstract class IpcExchange extends IpcMessage {
   abstract readonly headers: IpcHeaders;
 
@@ -121,9 +121,7 @@ export class IpcResponse extends IpcExchange {
     return IpcResponse.from(req_id, ipc, data, { status, headers: new IpcHeaders(headers), label: url });
   }
 
-  /**
-   * Converts into the browser's Response. It cannot be made with some valid statuses, so the status is set afterwards.
-   */
+  /** Converts the answer into a `Response`. Its constructor refuses some valid statuses, so they are set afterwards. */
   toResponse(url?: string, signal?: AbortSignal): Response {
     const { statusCode, headers } = this;
     const { raw } = this.body;
@@ -176,8 +174,8 @@ export async function normalizeBodyData(
 }
 
 /**
- * Makes the browser's Request. It allows no body in a GET, but the request that opens a WebSocket has one here: that
- * one is made as a POST and renamed.
+ * Makes the browser's `Request`. Its constructor refuses a GET with a body, but the request that opens a WebSocket is
+ * one. So it is made as a POST, and its method is changed afterwards.
  */
 export function buildRequest(
   url: string | URL,

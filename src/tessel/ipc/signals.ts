@@ -6,7 +6,7 @@ export class CachedSignal<Args extends unknown[] = []> {
   /** Events from before the first listener. */
   private kept?: Args[];
 
-  /** @param mostKept for the first listener: of what happens before it comes, so much */
+  /** @param mostKept how many events to keep for the first listener */
   constructor(private readonly mostKept = 0) {
     this.emitter.onError((error) => console.warn(error));
     if (mostKept) this.kept = [];
@@ -21,7 +21,7 @@ export class CachedSignal<Args extends unknown[] = []> {
     return () => void this.emitter.off('emit', listener);
   };
 
-  /** Calls the listeners. False if the event is lost, because too many wait for the first listener already. */
+  /** Calls the listeners. Returns false if the event is lost, because too many wait for the first listener. */
   emit(...args: Args): boolean {
     if (!this.kept) this.emitter.emit('emit', ...args);
     else if (this.kept.length < this.mostKept) this.kept.push(args);

@@ -29,7 +29,7 @@ const encoder = new TextEncoder();
 type Control = 'ping' | 'pong' | 'close';
 const controls: readonly unknown[] = ['ping', 'pong', 'close'] satisfies Control[];
 
-/** An endpoint over two streams of bytes. Each frame follows its length. */
+/** An endpoint over two streams of bytes. Each frame begins with its length. */
 export class StreamIpc extends Ipc {
   private readonly outgoing = new PushReadableStream<Bytes>();
   /** The outgoing stream, with a frame in each chunk. */
@@ -184,7 +184,8 @@ function recordOf(content: IpcMessage | Control): unknown {
   return isExchange ? content.toJSON() : { ...content };
 }
 
-// The data of a stream is base64, in which nothing is escaped: looking for that would take longer than all else.
+// Stream data is base64, which needs no escaping. So it is put into the JSON and cut out of it as it is: converting it
+// with the rest would take longer than all other work.
 
 const STREAM_DATA = `{"type":${IPC_MESSAGE_TYPE.STREAM_DATA},`;
 const DATA = '"data":"';

@@ -62,7 +62,7 @@ export class ByteReader {
     this.reader = stream.getReader();
   }
 
-  /** Waits for data, and gives the number of bytes that are there; -1 at the end of the stream. */
+  /** Waits for data. Returns the number of bytes that are there, or -1 at the end of the stream. */
   async available(): Promise<number> {
     while (!this.buffered) if (!(await this.pull())) return -1;
     return this.buffered;
@@ -93,7 +93,7 @@ export class ByteReader {
   }
 
   async cancel(reason: unknown): Promise<void> {
-    await this.reader.cancel(reason).catch(() => undefined); // it has failed already
+    await this.reader.cancel(reason).catch(() => undefined); // fails only for a broken stream
   }
 
   private async pull(): Promise<boolean> {

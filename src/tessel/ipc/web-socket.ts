@@ -5,13 +5,10 @@ import { IPC_ROLE } from './messages';
 import { StreamIpc } from './stream-ipc';
 import { PushReadableStream } from './streams';
 
-/**
- * Bytes that may wait in a socket before more is written. A socket tells only how much waits, and has no event when it
- * has left.
- */
+/** Bytes that may wait in a socket before more is written. Sockets have no event for when their bytes have left. */
 const FULL_SOCKET = 2 ** 22;
 
-/** Opens a socket. Fails with whatever keeps it from opening. */
+/** Opens a socket. Throws if the connection fails. */
 export function openSocket(address: string | URL, binaryType: BinaryType = 'blob'): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
     const socket = new WebSocket(address);

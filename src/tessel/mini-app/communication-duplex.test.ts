@@ -16,7 +16,7 @@ function openWindows() {
   return { app: open(1), host: open(0), posted, tellApp: (data: unknown) => takers[0]!(data) };
 }
 
-it('asks the other window, which answers or says why not', async () => {
+it('returns the answer of the other window, or throws its error', async () => {
   const { app, host, posted, tellApp } = openWindows();
   host.registryCMD('getEnv', async () => ({ theme: 'dark' }));
   host.registryCMD('pay', () => {
@@ -39,7 +39,7 @@ it('asks the other window, which answers or says why not', async () => {
     tellApp(stray);
 });
 
-it('tells, and wants no answer', async () => {
+it('sends notices, which get no answer', async () => {
   const { app, host, posted } = openWindows();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const heard = vi.fn();

@@ -34,7 +34,7 @@ export class DuplexError extends Error {
 
 export interface DuplexRequest {
   readonly cmd: string;
-  /** Only requests have one: they want a reply. */
+  /** Only requests have an id: they want a reply. */
   readonly req_id?: string;
   readonly message?: unknown;
 }
@@ -56,8 +56,8 @@ export class CommunicationDuplex {
   private count = 0;
 
   /**
-   * @param post hands a record to the other window
-   * @param listen gives the records that come from there, and from nowhere else
+   * @param post sends a record to the other window
+   * @param listen passes on all records from that window, and from no other
    */
   constructor(
     private readonly post: (record: DuplexRequest | DuplexResponse) => void,

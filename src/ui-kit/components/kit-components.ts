@@ -9,7 +9,7 @@ import { QrcodeComponent } from './qrcode';
 import { StrokeTextComponent } from './stroke-text';
 import { ToggleComponent } from './toggle';
 
-// Angular's compiler looks for the members of a list where it found the list.
+// Angular's compiler needs the members of `KIT_COMPONENTS` exported from the same file.
 export * from '#ui-kit/directives/ripple-button';
 export * from '#ui-kit/lists/infinite-scroll';
 export * from '#ui-kit/lists/pull-to-refresh';

@@ -9,7 +9,7 @@ export type LazyState = 'weakup' | 'sleep';
 export class LazyDirective extends DirectiveBase {
   /** How long a change must last before it counts, in ms. */
   readonly debunceTime = input(120, { transform: (ms?: number) => ms ?? 120 });
-  /** The visible part, from 0 to 1, at which the element counts as in view, and that at which it no longer does. */
+  /** The visible part, from 0 to 1, at which the element counts as in view, and the part at which it no longer does. */
   readonly weakupIntersectionRatio = input(1, { transform: (ratio?: number) => ratio ?? 1 });
   readonly sleepIntersectionRatio = input(0, { transform: (ratio?: number) => ratio ?? 0 });
 

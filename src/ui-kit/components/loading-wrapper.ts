@@ -4,7 +4,7 @@ import { isPromiseLike } from '#toolkit/deferred';
 import { SpinnerComponent } from './spinner';
 
 export interface LoadingAnimation {
-  /** Where the spinner is moved while the content is shown, and the content while the spinner is. */
+  /** The transform of each part while it is hidden. */
   readonly spinner: string;
   readonly content: string;
 }

@@ -1,11 +1,11 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 
-/** Letters that stay together at the end: older engines balance no lines, and would leave one alone. */
+/** How many last letters stay together: older engines do not balance lines, and could leave one letter on the last. */
 const END = 4;
 
 /**
- * Shows an address, a key or a digest in lines of one length: `<p [voBreakEvenly]="address"></p>`. Safari balances lines
- * only where it is told that they may break. A screen reader spells it.
+ * Shows an address, a key or a digest in lines of equal length: `<p [voBreakEvenly]="address"></p>`. Safari only
+ * balances lines whose possible breaks are marked. Screen readers spell the text out.
  */
 @Directive({ selector: '[voBreakEvenly]', host: { class: 'break-evenly' } })
 export class BreakEvenlyDirective {
@@ -17,15 +17,15 @@ export class BreakEvenlyDirective {
       const text = this.voBreakEvenly();
       const letters = [...text];
       const pieces = [...letters.slice(0, -END), letters.slice(-END).join('')];
-      // The dots of a shortened one are a pause.
+      // Screen readers pause at the dots of a shortened address.
       drawInPieces(nativeElement, pieces, text.match(/\.+|./gu)?.join(' '));
     });
   }
 }
 
 /**
- * Draws a text whose lines may break between its pieces. To a screen reader, each piece would be a text of its own: it gets
- * the whole one, which nobody sees or copies.
+ * Draws a text whose lines may break between its pieces. Screen readers would read each piece as a separate text, so
+ * they get the whole text, which is invisible and cannot be copied.
  */
 export function drawInPieces(
   element: HTMLElement,

@@ -28,7 +28,7 @@ const NO_SIZE: ObservedSize = { contentWidth: 0, contentHeight: 0, borderWidth: 
 /** Reports the size of its element, which is also a container that its children's styles can measure. */
 @Directive({ selector: '[wObSize]', exportAs: 'obSize', host: { wObSize: '' } })
 export class ObSizeDirective extends DirectiveBase {
-  /** Which elements not to report: by default those outside the document. Any other value reports these, too. */
+  /** Which elements not to report: by default those outside the document. With any other value, all are reported. */
   readonly obIgnore = input('not-in-docuemnt');
 
   /** The last reported size. */
@@ -75,7 +75,7 @@ export class ObSizeDirective extends DirectiveBase {
   }
 }
 
-/** Whether the element is still being laid out: the style sheet gives it a size of at least one device pixel. */
+/** Whether the element is still being laid out: until then, it has its minimum size of one device pixel. */
 function isTransient({ borderWidth, borderHeight }: ObservedSize): boolean {
   const { ddpx } = setupSafeAreaStyles();
   return borderWidth === ddpx || borderHeight === ddpx;

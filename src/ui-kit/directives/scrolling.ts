@@ -30,8 +30,8 @@ export class EnvKeyboardDirective extends DirectiveBase {
 }
 
 /**
- * Remembers how far its element and everything inside is scrolled. Elements that leave the document forget it, also
- * when they come back at once.
+ * Remembers how far its element and all elements inside are scrolled. Browsers forget that when an element leaves the
+ * document, even if it comes back at once.
  */
 @Directive({ selector: '[voRestoreScrollPosition]', exportAs: 'voRestoreScrollPosition' })
 export class RestoreScrollPositionDirective extends DirectiveBase {
@@ -55,7 +55,7 @@ export class RestoreScrollPositionDirective extends DirectiveBase {
   }
 }
 
-/** "scrollend" events, also in web views that have none: Safari learnt them late. */
+/** Emits "scrollend" events, also in web views that have none, such as older versions of Safari. */
 @Directive({ selector: '[wScrollEnd]', exportAs: 'scrollEnd' })
 export class ScrollEndDirective extends DirectiveBase {
   @Output() readonly scrollend$: Observable<Event> = fromEvent(this.hostElement, 'scrollend');

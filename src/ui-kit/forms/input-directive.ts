@@ -1,7 +1,7 @@
 import { Directive } from '@angular/core';
 import { DirectiveBase } from '#shell/framework/bases';
 
-/** Keeps a developer's browser from filling in fields automatically: each is read-only until it is used. */
+/** Keeps a developer's browser from filling in fields automatically: each is read-only until it gets the focus. */
 @Directive({ selector: 'input' })
 export class InputDirective extends DirectiveBase {
   @DirectiveBase.OnInit()

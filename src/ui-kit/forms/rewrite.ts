@@ -1,12 +1,12 @@
 import { Directive, ElementRef, forwardRef, inject, input } from '@angular/core';
 import { DefaultValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
 
-/** What a field held, what its user has made of it, and where the cursor then stands; answers both anew. */
+/** Gets a field's former text, the typed text and the cursor in it. Returns the text and the cursor to show. */
 export type Rewrite = (former: string, typed: string, cursor: number) => { text: string; cursor: number };
 
 /**
- * Rewrites what is typed, before the control hears of it: `<input [formControl]="amount" [wRewrite]="asAmount">`. A
- * browser moves the cursor to the end of a text that it is given, and the next key would land there.
+ * Rewrites typed text before the control receives it: `<input [formControl]="amount" [wRewrite]="asAmount">`. It also
+ * sets the cursor, which browsers move to the end when a script changes the text.
  */
 @Directive({
   selector: 'input[wRewrite], textarea[wRewrite]',
@@ -29,13 +29,13 @@ export class RewriteDirective extends DefaultValueAccessor {
     });
   }
 
-  /** The app may set a text while its user types: "all" changes with the fee. */
+  /** The app may set a text while the user types: the amount for "All" changes with the fee. */
   override writeValue(text: string | null): void {
     const { value, selectionStart: start, selectionEnd: end } = this.field;
     super.writeValue(text);
     this.former = this.field.value;
     if (!this.field.matches(':focus') || start === value.length) return;
-    // What was selected to the end stays so: the next key replaces all of it.
+    // Keep a selection that reached the end: the next key then replaces all of it.
     this.field.setSelectionRange(start, end === value.length ? this.former.length : end);
   }
 }

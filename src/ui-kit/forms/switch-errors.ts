@@ -33,7 +33,7 @@ const SINGLE = '';
 @Directive({ selector: '[wSwitchErrors]' })
 export class SwitchErrorsDirective {
   readonly wSwitchErrors = input<AbstractControl | Controls | null>();
-  /** Shows every message that fits, not the first alone. */
+  /** Shows every message that fits, not only the first. */
   readonly multiple = input(false);
 
   readonly errors = toSignal(toObservable(this.wSwitchErrors).pipe(switchMap(errorsOf)), {
@@ -100,7 +100,7 @@ export class CaseKeyDirective extends TemplateSlot<{ $error: ValidationErrors[st
   }
 }
 
-/** Shown for errors that no case names. */
+/** Shows its template for errors that no case names. */
 @Directive({ selector: '[wCaseDefault]' })
 export class CaseDefaultDirective extends TemplateSlot<{ $errors: Errors | ValidationErrors }> {
   protected override context() {

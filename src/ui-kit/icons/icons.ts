@@ -82,8 +82,8 @@ export class IconRegistry {
 }
 
 /**
- * Keeps the elements of icon layers for reuse: a list that draws other icons into its rows makes no new ones. An icon
- * that is destroyed keeps its elements, since its page may still be seen sliding away.
+ * Keeps the elements of icon layers for reuse: a list that draws other icons into its rows makes no new elements. A
+ * destroyed icon keeps its elements, because its page may still be sliding out.
  */
 @Injectable({ providedIn: 'root' })
 export class IconDomCacheService {

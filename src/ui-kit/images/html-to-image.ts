@@ -17,10 +17,10 @@ export interface HtmlToImageOptions {
   fonts?: readonly ImageFont[];
 }
 
-/** Milliseconds to wait for a font. A later one is left out of this picture, but is there for the next. */
+/** Milliseconds to wait for a font. One that arrives later is missing from this picture, but not from the next. */
 const FONT_TIME_LIMIT_MS = 10_000;
 
-/** Before 120, Chromium copies this style by a name that it does not take back. */
+/** Chromium before 120 copies `background-clip: text` from an element, but only accepts it as "-webkit-…". */
 const TEXT_GRADIENTS = '.text-linergradient { -webkit-background-clip: text !important; }';
 
 /** Makes pictures of elements, for the share posters. */
@@ -28,7 +28,7 @@ export class HtmlToImage {
   /** The style rules of the loaded fonts, by the font's address. */
   protected readonly _fontMaps = new Map<string, string>();
 
-  /** The element as it is on the screen, in a PNG's data address. Fails when a picture in it cannot be loaded. */
+  /** The element as it is on the screen, in a PNG's data address. Throws if a picture in it cannot be loaded. */
   async htmlToImage(element: HTMLElement, options: HtmlToImageOptions = {}): Promise<string> {
     if (options.fonts?.length) {
       // A picture with another font is better than none.

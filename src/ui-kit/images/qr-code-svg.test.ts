@@ -18,12 +18,12 @@ function paint(svg: string) {
   return { data, width, height: width };
 }
 
-it('draws codes that can be read, of any text', () => {
+it('draws readable codes for any text', () => {
   const address = JSON.stringify({ protocal: 'address', address: 'b7Qe9'.repeat(40), chainName: '测试' });
   for (const text of ['1', address]) expect(decodeQR(paint(buildQrCodeSvg({ ...look, text })))).toBe(text);
 });
 
-it('has the size that was asked for, and colours cannot leave their attribute', () => {
+it('draws a code in the given size, and escapes its colours', () => {
   const svg = buildQrCodeSvg({ ...look, text: 'x', color: '"/><script>', padding: 0 });
   expect(svg).toContain('width="200" height="200" viewBox="0 0 200 200"');
   expect(svg).toContain('M0 0h21v21');

@@ -11,7 +11,10 @@ import { succeeds } from './list-task';
  */
 @Directive({ selector: '[wInfiniteScroll]', exportAs: 'infiniteScroll' })
 export class InfiniteScrollDirective extends DirectiveBase {
-  /** How near to the end: pixels as a number or "40px", or a part of the visible height, "15%". */
+  /**
+   * The distance from the end at which more entries are requested: pixels as a number or "40px", or a part of the
+   * visible height, "15%".
+   */
   readonly threshold = input<number | string>('15%');
   readonly hasMore = input(true, { transform: booleanAttribute });
   /** The scrolling element, if it is not this one. */
@@ -33,7 +36,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
     effect((onCleanup) => {
       const element = this.infiniteScrollElement() ?? this.hostElement;
       const scrolls = fromEvent(element, 'scroll', { passive: true }).subscribe(this.checks$);
-      // A list that comes back into view may not fill its place.
+      // A list that comes back into view may be too short to scroll.
       const views = new IntersectionObserver(() => this.checks$.next(undefined));
       views.observe(element);
       onCleanup(() => {
@@ -52,7 +55,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
   }
 
   /**
-   * Ends the load when the task ends. If the list still does not fill its place, the next load starts at once. After a
+   * Ends the load when the task ends. If the list is still too short to scroll, the next load starts at once. After a
    * failure it waits for the next scroll: otherwise, a phone without a network would repeat the request for ever.
    */
   async waitFor(task: unknown): Promise<void> {
@@ -86,7 +89,7 @@ function toPixels(threshold: number | string, height: number): number {
   return unit === '%' ? (height * Number(amount)) / 100 : Number(amount);
 }
 
-/** The last child of the list, with a caption as its content: both are seen while a load runs. */
+/** Make this the last child of the list, with a caption as its content. Both are visible while entries are loading. */
 @Component({
   selector: 'vo-infinite-scroll-spinner',
   imports: [SpinnerComponent],

@@ -96,7 +96,7 @@ export class PullToRefreshDirective extends DirectiveBase {
   }
 }
 
-/** The first child of the pulled element: bars appear with the pull, and turn while the list is refreshed. */
+/** Make this the first child of the pulled element. Its bars appear with the pull, and turn during the refresh. */
 @Component({
   selector: 'vo-pull-to-refresh-spinner',
   imports: [SpinnerComponent],

@@ -27,7 +27,7 @@ abstract class OverlayOpener extends ComponentBase {
       if (!this.isOpen()) return;
       let overlay: OpenedOverlay | undefined;
       let isWanted = true;
-      // By then, a sheet that closes in the same step is gone: only one can be open.
+      // Wait a moment, until a sheet that closes in the same task has gone: only one can be open.
       queueMicrotask(() => {
         if (isWanted) overlay = this.open();
       });

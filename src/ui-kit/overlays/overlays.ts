@@ -11,7 +11,12 @@ import {
   type Type,
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
-import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import {
+  AnimationTiming,
+  catchSecondTap,
+  prefersReducedMotion,
+  PageTransitionTiming,
+} from '#shell/framework/animations';
 import { raiseToasts } from '#shell/device/feedback';
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
@@ -25,7 +30,7 @@ import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
 
 export interface OverlayOptions extends DialogOpenOptions {
-  /** Whether the overlay closes once every page inside has answered; by default it does. */
+  /** Whether the overlay closes once every page inside has returned its value; by default it does. */
   readonly autoCloseAfterReturn?: boolean;
 }
 
@@ -53,10 +58,7 @@ export class Overlays {
     return this.open(kind, content, options);
   }
 
-  /**
-   * Opens a component, which finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the same kind
-   * is open.
-   */
+  /** Opens a component, which finds the `input` under `DIALOG_DATA`. Throws if a sheet of the same kind is open. */
   open(
     kind: OverlayKind,
     content: Type<unknown> | TemplateRef<unknown>,
@@ -120,7 +122,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   readonly bridge = new PageBridgeDirective();
   private readonly pages = new Set<object>();
   private readonly firstAnswer = new PromiseOut<unknown>();
-  /** The first answer of a page inside, or nothing when the user closed the overlay without one. */
+  /** The first value that a page inside returns, or undefined if the user closed the overlay without an answer. */
   readonly answer = this.firstAnswer.promise;
 
   private readonly dialogs = inject(Dialog);
@@ -174,7 +176,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     setTimeout(() => this.dialog.close(), duration);
   }
 
-  /** Only the overlay in front can be heard and reached. */
+  /** Lets users and screen readers reach only the overlay in front. */
   private coverOthers(): void {
     const open = this.dialogs.openDialogs
       .map(({ containerInstance }) => containerInstance as OpenedOverlay)
@@ -188,7 +190,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
 
   /** Animates the overlay from the key frame to its place, or back. */
   private move(frame: Keyframe, timing: KeyframeAnimationOptions): void {
-    if (!isStill()) this.element.animate([frame], timing);
+    if (!prefersReducedMotion()) this.element.animate([frame], timing);
   }
 
   private follow(page: PageBase & ReturningPage): void {
@@ -204,7 +206,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     else addLifecycleHooks(page, 'ngOnDestroy', leave);
   }
 
-  /** The sheet follows the finger, and leaves when it is let go far enough down or thrown there. */
+  /** Moves the sheet with the finger. Closes it if the user lets it go far enough down, or throws it down. */
   protected drag(down: PointerEvent): void {
     const grip = down.target as HTMLElement;
     let distance = 0;

@@ -20,7 +20,7 @@ import { ColorPipe, ColorService } from '#ui-kit/theme/colors';
 import { CommonPageHeightCache } from './height-cache';
 import { titlesOf } from './router-titles';
 
-/** A bottom sheet provides `true`: pages inside it show a cross in place of the way back. */
+/** Sheets provide `true`: pages inside them have a close button instead of a back button. */
 export const IN_BOTTOM_SHEET = new InjectionToken('in-bottom-sheet', {
   providedIn: 'root',
   factory: () => false,
@@ -68,7 +68,7 @@ export class CommonPageComponent extends ComponentBase {
   readonly contentClass = input('');
   readonly contentBackground = input('white');
   readonly contentSafeArea = input(false, { transform: booleanAttribute });
-  /** Whether the content begins under the header, and ends under the footer. */
+  /** Whether the content extends behind the header, and behind the footer. */
   readonly contentHeaderArea = input(true, { transform: booleanAttribute });
   readonly contentFooterArea = input(true, { transform: booleanAttribute });
   readonly noScroll = input(false, { transform: booleanAttribute });
@@ -153,7 +153,7 @@ export class CommonPageComponent extends ComponentBase {
   }
 
   protected keepHeight(part: 'header' | 'footer', { borderHeight }: ObservedSize): void {
-    if (this.hostElement.offsetHeight === 0) return; // the whole page is hidden, which tells nothing of its parts
+    if (this.hostElement.offsetHeight === 0) return; // a hidden page does not show how high its parts are
     const height = `${borderHeight}px`;
     (part === 'header' ? this.headerHeight : this.footerHeight).set(height);
     this.heights.setCacheHeight(`${this.pageName}::${part}`, height);
@@ -169,8 +169,8 @@ export class CommonPageComponent extends ComponentBase {
   }
 
   /**
-   * The style of the phone's status bar, which is named after its background: dark buttons stand on a light one. The
-   * Tessel platform names it after the text.
+   * Returns the style of the phone's status bar. Styles are named after the bar's background, so dark header buttons
+   * need "Light". The Tessel platform names styles after the text.
    */
   private statusBarStyle(): StatusBarStyle {
     const color = this.headerButtonColor();

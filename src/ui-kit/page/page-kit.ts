@@ -23,7 +23,7 @@ import {
 import { ColorPipe } from '#ui-kit/theme/colors';
 import { CommonPageComponent } from './page-frame';
 
-// Angular's compiler looks for the members of a list where it found the list.
+// Angular's compiler needs the members of `PAGE_KIT` exported from the same file.
 export * from '#shell/framework/animations';
 export * from '#ui-kit/directives/break-evenly';
 export * from '#ui-kit/directives/nav-link';
@@ -40,7 +40,7 @@ export * from '#ui-kit/overlays/openers';
 export * from '#ui-kit/theme/colors';
 export * from './page-frame';
 
-/** What a page's template may use: `imports: [PAGE_KIT]`. */
+/** The kit for the templates of pages: `imports: [PAGE_KIT]`. */
 export const PAGE_KIT = [
   CommonPageComponent,
   CommonBottomSheetComponent,

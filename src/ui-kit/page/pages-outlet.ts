@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { REMOVE_STYLES_ON_COMPONENT_DESTROY, Title } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
-import { catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import { catchSecondTap, prefersReducedMotion, PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
 import {
@@ -82,7 +82,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   protected enter(page: unknown): void {
     this.finish?.();
-    catchSecondTap(this.hostElement); // on a slow phone, the first catch is over by now
+    catchSecondTap(this.hostElement); // on a slow phone, the first call has no effect any more
     this.scrolling.restore((page as PageBase).hostElement);
     // After the next drawing, the navigation has ended and the new page exists, but the screen still shows the old one.
     this.change?.destroy();
@@ -143,7 +143,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   private async followTheme(page: PageBase): Promise<void> {
     const theme$ = page.pageTheme$;
-    await undefined; // drawing the page has changed its theme, which is announced in a job of its own
+    await undefined; // drawing the page has changed its theme, which is announced in a microtask
     if (!theme$ || page.isDestroyed) return;
     this.nav.storeState({ theme: theme$.value.background });
     if (!this.statusBar.push(page, theme$.value.statusbar)) return;
@@ -167,12 +167,9 @@ interface Motion {
 
 const { ENTER_DURATION: duration, ENTER_EASING: easing } = PageTransitionTiming;
 
-/**
- * How the pages move; nothing where they change without motion. The lower page moves a little, too, for an impression
- * of depth.
- */
+/** How the pages move, or undefined for no motion. The lower page moves a little, too, for an impression of depth. */
 function motionOf(direction: NavDirection, type: NavAnimationType): Motion | undefined {
-  if (isStill() || (type === 'none' && direction !== 'replace')) return undefined;
+  if (prefersReducedMotion() || (type === 'none' && direction !== 'replace')) return undefined;
   if (direction === 'bootstrap') {
     const enter = [
       { opacity: 0.01, transform: 'scale(0.9) translateZ(0)' },

@@ -9,7 +9,7 @@ import { amountFixed, type AmountFixedOptions, amountInBaseUnits, type NumberLik
 
 const controls = new WeakMap<AbstractControl, Map<string, FormControl<string>>>();
 
-/** A second control for an amount in base units, in which the user reads and types whole units. */
+/** Makes a control in whole units, in which the user types, for a control in base units. */
 export function amountControl(
   source: AbstractControl<NumberLike>,
   decimals: NumberLike = 0,
@@ -21,7 +21,7 @@ export function amountControl(
 
   const read = () => amountFixed(source.value, decimals, { forceDecimals, removeZero });
   const control = new FormControl(read(), { nonNullable: true });
-  let typing = false; // what the user types stays as it is: "1." must not become "1.00" under the finger
+  let typing = false; // typed text stays as it is: "1." must not become "1.00" while the user types
   source.valueChanges.subscribe(() => typing || control.setValue(read(), { emitEvent: false }));
   control.events.subscribe((event) => {
     if (event instanceof ValueChangeEvent) {

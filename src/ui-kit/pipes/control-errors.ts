@@ -1,11 +1,14 @@
 import type { AbstractControl, ValidationErrors } from '@angular/forms';
 import { defer, distinctUntilChanged, map, type Observable, startWith } from 'rxjs';
 
-/** Whether the errors are those of a text that is still being typed: one is called `unfinished`, and nobody has left the field. */
+/**
+ * Whether the control's errors are still hidden, because the user may not have finished typing: one of them is
+ * `unfinished`, and the user has not left the field.
+ */
 export const isUnfinished = (control: AbstractControl): boolean =>
   control.untouched && control.hasError('unfinished');
 
-/** The errors to show, now and after every change. A field that nobody has touched yet has none. */
+/** Emits the errors to show, now and after every change. There are none before the user has used the field. */
 export function controlErrors$(control: AbstractControl): Observable<ValidationErrors | null> {
   return defer(() =>
     control.events.pipe(

@@ -119,6 +119,6 @@ it.each([
   expect(dayFormat(String(+date), pattern, locale)).toBe(text);
 });
 
-it('dayFormat says nothing of what is no date', () => {
+it('dayFormat returns an empty text for an invalid date', () => {
   expect(dayFormat('next week')).toBe('');
 });

@@ -18,11 +18,11 @@ const MOST_DECIMALS = 8;
 export interface AmountFixedOptions {
   /** Whether to keep all decimals. */
   forceDecimals?: boolean;
-  /** How many decimals to keep in place of 8, or of the asset's own where it has fewer. */
+  /** How many decimals to keep; by default 8, or all of an asset that has fewer. */
   preserveDecimals?: number | false;
   /** Rounds negative amounts down too, away from zero. */
   floor?: boolean;
-  /** Keeps the integer part alone. */
+  /** Keeps only the integer part. */
   round?: boolean;
   /** Strips trailing zeros, and the point when no digit remains. */
   removeZero?: boolean;
@@ -31,8 +31,8 @@ export interface AmountFixedOptions {
 }
 
 /**
- * An amount in base units as a text of whole units. Digits are cut and never rounded up: a balance must not look
- * larger than what can be paid. What does not read as a number counts as 0.
+ * An amount in base units as a text of whole units. Digits are cut and never rounded up: a balance must not look larger
+ * than what can be paid. A value that is no number counts as 0.
  */
 export function amountFixed(
   value: NumberLike,
@@ -83,8 +83,8 @@ export function formatNumber(value: NumberLike): string {
 }
 
 /**
- * A number with grouped digits. By default in the English form of the fields, not in the device's own: on a German
- * phone, a balance of "1.000" would stand above a field in which "1.000" means one.
+ * A number with grouped digits. By default in the English form, as in fields for amounts, not in the device's own form:
+ * on a German phone, a balance of "1.000" would stand above a field in which "1.000" means one.
  */
 export function numberFormat(
   value: NumberLike,
@@ -110,7 +110,7 @@ export interface ToZUSKOptions {
   toFixedByThanOrEqualTo1?: number;
 }
 
-/** What an amount in base units is worth in dollars, by the price of one coin in its pool. */
+/** The value in dollars of an amount in base units, by the price of one coin in its pool. */
 export function toZUSK(amount: string | number | bigint, options: ToZUSKOptions = {}): string {
   const { poolInfo, prefix = '$', decimals = 8, unit = '100000000', useGrouping = false } = options;
   if (!poolInfo?.anchorCoinsName) return `${prefix}0`;
@@ -149,7 +149,7 @@ const dateFormats = EasyMap.from({
   },
 });
 
-/** The parts that the pattern names, in the locale's own order and with its own separators. */
+/** Writes the parts of a date that the pattern names, in the locale's own order and with its own separators. */
 export function dayFormat(
   value?: Date | number | string | null,
   pattern = 'YYYY-MM-DD hh-mm-ss',

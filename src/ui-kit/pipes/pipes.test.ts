@@ -24,7 +24,7 @@ describe('a form control in whole units', () => {
     expect(typed.value).toBe('0.00000001');
   });
 
-  it('tells its source that it was touched and changed, and is the same one at every use', () => {
+  it('marks its source as touched and changed, and is made only once', () => {
     const { source, typed } = make('1');
     typed.markAsDirty();
     typed.markAsTouched();
@@ -44,7 +44,7 @@ it('shows no errors before the user has been in the field', () => {
   expect(shown).toEqual([null, { required: true }, null]);
 });
 
-it('says nothing of a text that is still being typed, until the field is left', () => {
+it('hides the errors of an unfinished text until the user leaves the field', () => {
   const unfinished = { phrase: 'wrong', unfinished: true };
   const wrong = { phrase: 'wrong', unfinished: false };
   const control = new FormControl('', ({ value }) => (value === 'all of it' ? wrong : unfinished));
@@ -83,7 +83,7 @@ it.each([
   expect(new ClassPipe().transform(value, mapping)).toBe(text);
 });
 
-it('dest and first rename and pick', () => {
+it('dest renames members, and first picks the first one', () => {
   const dest = new DestPipe();
   expect(dest.transform(['p', 'q'], ['x', 'y'])).toEqual({ x: 'p', y: 'q' });
   expect(dest.transform({ a: 1, b: 2 }, { a: 'x' })).toEqual({ x: 1 });

@@ -92,7 +92,7 @@ export class WithdrawTypePipe implements PipeTransform {
 
 // Form controls
 
-/** The errors to show under a field, or nothing. */
+/** The errors to show under a field, or null. */
 @Pipe({ name: 'errors', pure: false })
 export class ErrorsPipe implements PipeTransform, OnDestroy {
   private readonly view = inject(ChangeDetectorRef);
@@ -117,7 +117,7 @@ export class ErrorsPipe implements PipeTransform, OnDestroy {
   }
 }
 
-/** Whether the control has one of the errors, or any where none is named: `control | isInvalid: 'min' | async`. */
+/** Whether the control has one of the named errors, or any if none is named: `control | isInvalid: 'min' | async`. */
 @Pipe({ name: 'isInvalid' })
 export class IsInvalidPipe implements PipeTransform {
   transform(control: AbstractControl, ...keys: string[]): Observable<boolean> {

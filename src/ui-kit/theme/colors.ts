@@ -7,7 +7,7 @@ export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>(
   factory: () => NAMED_COLORS,
 });
 
-/** Colours by their names in the theme. Any other text passes through: it is a colour of its own. */
+/** Colours by their names in the theme. Any other text is returned unchanged: it is a CSS colour. */
 @Injectable({ providedIn: 'root' })
 export class ColorService {
   readonly NAMED_COLORS = inject(NamedColors);
