@@ -162,7 +162,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     )!.count;
   }
 
-  /** How many transactions the address has sent. In Ethereum's family, the next nonce. */
+  /** How many transactions the address has sent. On EVM chains, this is the next nonce. */
   countSentBy(sender: string): number {
     const sql = 'SELECT COUNT(*) AS count FROM entry WHERE chain = ? AND sender = ?';
     return this.store.get<{ count: number }>(sql, this.chain, sender)!.count;

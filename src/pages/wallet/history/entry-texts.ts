@@ -22,7 +22,7 @@ export interface HistoryOwner {
   readonly address: string;
 }
 
-/** Whether an address is the owner's. In Ethereum's family, an address can be spelled in several ways. */
+/** Whether an address is the owner's. Addresses of EVM chains can be spelled in several ways. */
 export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
   const isEvm = isEvmChain(chain);
   return isEvm ? address.toLowerCase() === other.toLowerCase() : address === other;
