@@ -6,7 +6,7 @@ export class Faucet {
 
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
-  /** Gives some of each asset to an address, unless it has anything. To be called whenever a wallet asks about it. */
+  /** Gives some of each asset on all chains where the address owns nothing. Called when a wallet asks for a balance. */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);
     if (!gifts) {

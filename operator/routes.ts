@@ -79,7 +79,7 @@ export const listOf =
   };
 
 export type Shape = Readonly<Record<string, Reader<unknown>>>;
-/** The values that `read` returns. In the shape, names of optional values end with "?". */
+/** The object that `read` returns for a shape. Names that end with "?" in the shape are optional. */
 export type Read<S extends Shape> = {
   readonly [Name in keyof S as Name extends `${string}?` ? never : Name]: NonNullable<ReturnType<S[Name]>>;
 } & {

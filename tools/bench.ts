@@ -5,7 +5,7 @@ import { command } from './command';
 const ROUND_MS = 250;
 const ROUNDS = 7;
 
-/** Calls for one round, and returns the microseconds per call. */
+/** Repeats the call for `ROUND_MS` milliseconds, and returns the average microseconds per call. */
 async function timeRound(call: () => unknown, undo?: () => unknown): Promise<number> {
   let calls = 0;
   if (undo) {
@@ -34,7 +34,7 @@ async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
   const times: { ours: number[]; bare: number[] } = { ours: [], bare: [] };
   await timeRound(row.ours, row.undo);
   await timeRound(row.bare);
-  // In turns, so that other load on the machine affects both.
+  // Alternates between the two, so that other load on the machine affects both.
   for (let round = 0; round < ROUNDS; round++) {
     times.ours.push(await timeRound(row.ours, row.undo));
     times.bare.push(await timeRound(row.bare));

@@ -25,7 +25,7 @@ export interface Layer {
 
 type Color = keyof typeof NAMED_COLORS | `#${string}`;
 
-/** A Phosphor icon in its original size, or scaled until its longer side has this size. */
+/** Returns a Phosphor icon. With `size`, scales it until its longer side has that size. */
 function ph(name: string, size?: number): Shape {
   const shape = packaged('ph', name);
   return size ? fit(shape, size) : shape;
@@ -163,8 +163,8 @@ export interface Glyph extends Layer {
 }
 
 /**
- * @param chars the layers' characters, lowest layer first. A single one is that of the lowest layer: the others follow
- * it.
+ * @param chars the layers' characters, lowest layer first. A single character is for the lowest layer, and the other
+ * layers get the characters after it.
  */
 function icon(chars: number | readonly number[], ...layers: readonly Layer[]): Glyph[] {
   return layers.map((layer, index) => ({

@@ -15,7 +15,7 @@ if (!amount || !mainSecret) {
 }
 
 const genesis = JSON.parse(await readFile(path, 'utf8')) as GenesisDocument;
-// Only the generation "homeChain" has the same reward for all blocks.
+// Only home chains have `basicRewards`, a reward that is the same for all blocks.
 const isHomeChain = 'basicRewards' in genesis.asset.genesisAsset;
 const core = await (isHomeChain ? RavelinBundleSetup : LarkspireChainBundleSetup)(genesis);
 

@@ -17,8 +17,8 @@ export async function buildSamples(): Promise<void> {
 }
 
 /**
- * Builds if a source is newer than the file `built`. That gets the time of the build's start, because sources may
- * change during the build.
+ * Builds if a source is newer than the file `built`. Dates that file back to the start of the build, because sources
+ * may change during the build.
  */
 async function refresh(built: string, sources: readonly string[], build: () => Promise<void>): Promise<void> {
   const timeOf = async (path: string) => (await stat(path)).mtimeMs;

@@ -18,7 +18,7 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
       [
         `tsc -p . --incremental --tsBuildInfoFile ${CACHE}/types.json`,
         'tsc -p tsconfig.worker.json',
-        // These two check the templates.
+        // `ngc` also checks the templates.
         'ngc -p tsconfig.app.json --noEmit',
         'ngc -p tsconfig.samples.json --noEmit',
       ].join(' && '),

@@ -20,7 +20,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** False answers of the proxy, by the beginning of the path. Each is made from the true one. */
+/** Functions that turn the proxy's true answers into false ones. The keys are the beginnings of paths. */
 let lies: Record<string, (truth: never) => unknown>;
 let asked: string[];
 beforeEach(() => {
@@ -137,7 +137,7 @@ test('the chain refuses a transaction that was changed after signing, or spends 
   expect(await service.getUtxos(address)).toHaveLength(2);
 });
 
-test('refuses an impossible fee rate, and asks for the fee rate anew after ten minutes', async () => {
+test('refuses to pay at an impossible fee rate, and asks for the fee rate again after ten minutes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { service, pay } = await wallet(84, [100_000]);
   const estimates = () => asked.filter((url) => url.includes('estimatefee')).length;

@@ -24,7 +24,7 @@ export interface OperatorChain {
 
   /** Only internal chains have entities. */
   readonly entities?: EntityRegister;
-  /** Lets other nodes connect. Only internal chains have it. */
+  /** Lets other nodes connect. Only internal chains have an entrance. */
   readonly entrance?: Entrance;
 
   /** The address of the account that takes customers' payments and pays them out. */
@@ -52,7 +52,7 @@ export interface ChainLedger {
   readonly lastBlock: Block;
   /** How many transactions the chain has. */
   readonly size: number;
-  /** True while nothing waits for a block: then none is made. Chains without this property make every block. */
+  /** Whether no transaction waits. The operator then makes no block, except on chains without this property. */
   readonly isIdle?: boolean;
   /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack: Set<string>;

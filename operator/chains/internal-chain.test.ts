@@ -120,7 +120,7 @@ describe.each([
     expect(await broadcast(raised)).toMatchObject({ success: true });
   });
 
-  test('lists an expired payment to its sender as failed', async () => {
+  test('shows the sender of an expired payment that it has failed', async () => {
     const sender = await internalAccount(chain, `unlucky on ${chain}`);
     await balanceOf(sender.address);
     const { height } = ledger().lastBlock;

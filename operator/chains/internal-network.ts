@@ -18,7 +18,7 @@ import type { Store } from '../store';
 export const ZUSK = 'ZUSK';
 const ZUSK_SUPPLY = 10n ** 17n;
 
-/** On a home chain, entities of these factories are the rights to make blocks, and to a share of the fees. */
+/** Factories on home chains. Owners of their entities may make blocks, or get new coins after each round. */
 export const RIGHTS: readonly string[] = ['forge', 'share'];
 
 /** Starts a node of the chain. Also returns the keys of the operator's accounts that forge there. */
@@ -30,7 +30,7 @@ export async function startNetwork(
   const { generation } = genesisIdentities[chain];
   const node = await startNode(await firstBlock(chain, network), generation, store);
   const forgers = forgersOf(node);
-  // An earlier start may have been stopped after any of these steps. `ahead` also sees the transactions that it left.
+  // Skips finished steps, because an earlier start may have been interrupted. `ahead` also sees waiting transactions.
   if (!(await node.ahead(({ assets }) => assets.get(node.config.magic, ZUSK)))) await issueDollars(node);
   if (!node.config.generation.delegates) await takeRights(node, forgers);
   if (node.height === 1) await node.forge(forgers);
@@ -38,8 +38,8 @@ export async function startNetwork(
 }
 
 /**
- * The first block of a network. The operator has keys only for accounts of "dev" networks, so other networks begin with
- * a block of its own in place of the real one.
+ * Returns the first block of a network. The operator has keys only for accounts of "dev" networks, so it replaces the
+ * real first block of any other network by a block with these accounts.
  */
 export async function firstBlock(chain: InternalChain, network: ChainNetwork): Promise<GenesisDocument> {
   if (network === 'dev') {

@@ -55,7 +55,7 @@ export function internalRoutes(
       }
       return { assets };
     }),
-    // Includes waiting transactions: once a new pay password is accepted, the chain refuses what is signed without it.
+    // Also reads waiting transactions: a new pay password is needed as soon as its transaction waits for a block.
     post(`${path}/address/info`, { address }, (args) =>
       node.ahead((state) => {
         const { accountStatus, secondPublicKey } = state.account(args.address);

@@ -10,7 +10,7 @@ import { NodeLedger } from './node-ledger';
 const ledgerOf = (node: ChainNode) =>
   new NodeLedger('', node, (transactions) => node.forge(forgersOf(node), { transactions }));
 
-test('a chain goes on after others are elected and a forger gets a pay password, also for another node', async () => {
+test('nodes still make and accept blocks after a stranger is elected and a forger sets a pay password', async () => {
   const forger = `${DEVELOPMENT_SECRET} 1`;
   const chain = await fundedChain('general', { names: ['alice', forger] });
   const { node } = chain;

@@ -14,7 +14,7 @@ export class NodeLedger implements ChainLedger {
   constructor(
     readonly bank: string,
     private readonly node: ChainNode,
-    /** Makes a block. If it votes first, it reads `waiting` after that, so that the block includes the votes. */
+    /** Makes a block. If this function adds votes, it must read `waiting` after that, so that the block has them. */
     private readonly makeBlock: (waiting: Iterable<Transaction>) => Promise<unknown>,
   ) {}
 
@@ -59,7 +59,7 @@ export class NodeLedger implements ChainLedger {
 
   // Blocks
 
-  /** Whether nothing waits for a block: then none is made. */
+  /** Whether no transaction waits for a block. The operator then makes no block. */
   get isIdle(): boolean {
     return this.waiting().next().done === true;
   }

@@ -29,7 +29,7 @@ export interface HistoryFilter {
   /** The sender or the recipient. */
   readonly address: string;
   readonly asset: string;
-  /** The `n` of an entry: the history shows only what was accepted before this entry. */
+  /** The `n` of an entry. The history shows only transactions that were accepted before that entry. */
   readonly before?: number;
 }
 

@@ -47,7 +47,7 @@ import {
 const PREFIX = '/wallet/tron';
 const assets = outsideAssets.TRON;
 
-/** In sun, for a byte, a unit of energy, and a transfer that creates its recipient's account, which costs only that. */
+/** In sun: for a byte, for a unit of energy, and for a whole transfer of TRX that creates the recipient's account. */
 const PRICE = { bandwidth: 1_000, energy: 100, newAccount: 1_100_000 };
 /** The bytes that every account may write into blocks each day free of charge. */
 const FREE_BANDWIDTH = 600;

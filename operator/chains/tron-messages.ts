@@ -37,7 +37,7 @@ const { root } = protobuf.parse(
 const contractTypes = { TransferContract: 1, TriggerSmartContract: 31 };
 export type TronContractType = keyof typeof contractTypes;
 
-/** A call or a payment inside a transaction. Bytes stand as hex texts. */
+/** A contract call or a payment inside a transaction. Bytes are hex texts. */
 export interface TronContract {
   readonly type: TronContractType;
   readonly parameter: {
@@ -64,7 +64,7 @@ export function encodeRaw({ contract: [{ type, parameter }], ...raw }: TronRaw):
   });
 }
 
-/** Throws any kind of error if the bytes are no transfer. */
+/** Throws any kind of error unless the bytes are a transaction with a payment or a contract call. */
 export function decodeRaw(bytes: Uint8Array): TronRaw {
   const raw = decode('Raw', bytes);
   const [{ type, parameter }] = raw['contract'] as {

@@ -132,7 +132,7 @@ it('keeps exactly the blobs that accepted payments name', async () => {
       }
     };
     await keeper.use([], async () => {
-      // Fetches the blobs as a part of larger work, which may end before.
+      // Fetches the blobs as a part of larger work, which may end before the blobs are here.
       const fetched = keeper.use(payments, fetch);
       late.push(orLeft(fetched));
       if (!random.below(8)) throw LEFT;
@@ -207,7 +207,7 @@ it('keeps the blobs of a refused block for ten minutes, unless another block nee
   expect(await fetchFor(second)).toBe(false);
   expect(areHere()).toEqual([false, true]);
 
-  // Announcements of old blocks cause tries without blobs, which the store must not remember.
+  // Announcements of old blocks start work that fetches no blobs. The store must not remember such work.
   for (let empty = 0; empty < 50; empty++) await node.blobKeeper.use([], async () => {}, true);
   expect(await fetchFor(second)).toBe(false);
   const room = vi.spyOn(store, 'room', 'get').mockImplementation(() => (areHere()[1] ? 0 : 1e9));

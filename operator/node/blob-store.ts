@@ -170,7 +170,7 @@ export function blobStore(
           own.endedAt = performance.now();
           own.unfinished.forEach(remove);
           if (larger && larger.endedAt === undefined) own.used.forEach((hash) => larger.used.push(hash));
-          // Only tries with blobs: anybody can announce old blocks, which have none, without end.
+          // Forgets work without blobs: peers can start any amount of it by announcing old blocks.
           else if (isOfBlocks && own.used.length) tries.add(own);
           else own.used.forEach(end);
           forgetTries(({ endedAt }) => endedAt! < performance.now() - KEPT_FOR);

@@ -68,7 +68,7 @@ export function blockGetter(
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Goes past `bookings.move`: the hash of a block's balance changes covers only transactions.
+  // Not with `bookings.move`, which also notes the change for a hash that covers only the transactions' changes.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {

@@ -316,7 +316,7 @@ it('leaves payments without proof of work, and those that spend their coins, for
   expect(await chain.balanceOf(accounts.carol.address)).toBe(1n);
 });
 
-it('still counts a payment as possible that found no room in a block', async () => {
+it('still counts a payment as possible if a block had no room for it', async () => {
   const chain = await JudgedChain.start('general');
   const { node } = chain;
   const payments = [await chain.pay('alice', 'bob', 1n), await chain.pay('alice', 'carol', 2n)];

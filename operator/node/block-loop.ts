@@ -68,7 +68,7 @@ export class BlockLoop {
     let isFull = false;
     let failure: unknown;
     const emitter = this.emitterFor(last, {
-      // Not on `nearMaxBlobSize`: payments without blobs still fit.
+      // Ignores the event `nearMaxBlobSize`, because payments without blobs still fit.
       nearMaxPayloadLength: () => void (isFull = true),
       beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       beforeSignatureBlock: async (made: BlockModel) =>
@@ -131,7 +131,7 @@ export class BlockLoop {
   /** Checks a finished block from elsewhere in full, and applies it. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
-    // Clocks differ a little. But after a block from the far future, no other could follow until then.
+    // Allows for clocks that differ a little. After a block from the far future, no other block could follow for long.
     const slot = core.time.getSlotNumberByTimestamp(block.timestamp);
     if (slot > core.time.getNextSlotNumberByTimestamp())
       throw new RangeError(`Block ${block.height} lies in the future`);
@@ -198,7 +198,7 @@ export class BlockLoop {
     return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
   }
 
-  /** Stands for the round's data until the block's transactions are known. */
+  /** An empty placeholder for the round's data, until the block's transactions are known. */
   private async emptyRound(height: number): Promise<object> {
     const hash = await this.core.blockHelper.calcChainOnChainHash(height);
     const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };

@@ -10,7 +10,7 @@ export class BlockNotes {
   readonly applied = new Map<string, Transaction>();
   /** How many transactions each account has sent. */
   readonly sent = new Map<string, number>();
-  /** Senders with the subjects of their transactions, as `aboutKey` writes them: with and without the type. */
+  /** Two keys for each transaction that has a subject: `aboutKey` with and without the transaction's type. */
   private readonly about = new Map<string, true>();
   /** How the block has changed balances so far, by account and then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();

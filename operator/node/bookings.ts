@@ -118,7 +118,7 @@ export class Bookings {
     this.state.accounts.put({ ...this.state.account(address), ...changes });
   }
 
-  /** Pays a part of a frozen amount to an account, and counts that as one of its claims. */
+  /** Pays a part of a frozen amount to an account. The amount can then be claimed one time less. */
   claim(frozen: FrozenAmount, amount: bigint, to: string): void {
     const { remainUnfrozenTimes: times } = frozen;
     if (amount > frozen.amount) throw new RangeError(`${frozen.frozenId} holds less than ${amount}`);

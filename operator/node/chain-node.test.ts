@@ -85,7 +85,7 @@ it('accepts payments while it makes or replaces blocks, and includes each paymen
     node.inTurn(async (steps) => {
       const { last } = node.blocks;
       await steps.rollBack();
-      // Without earlier results, the replay waits for other threads, and payments arrive meanwhile.
+      // Makes the replay check all signatures again in other threads, so that payments arrive meanwhile.
       forgetChecked();
       await steps.replay(last);
     }),

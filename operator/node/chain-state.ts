@@ -84,7 +84,7 @@ export interface PossessionRow {
   readonly details: Readonly<Record<string, unknown>>;
 }
 
-/** A name that can be claimed only once: of a user, chain or asset, a registered chain, or a used certificate. */
+/** A name that can be used only once: a username, a magic, a chain's or asset's name, or the id of a certificate. */
 export interface Claim {
   readonly kind: 'alias' | 'magic' | 'currency' | 'chain' | 'migration';
   readonly name: string;

@@ -257,7 +257,7 @@ function statements(store: Store, { name, columns, key }: TableShape<Record<stri
   const marks = fields.map(() => '?');
   const isKey = key.map((field) => `AND ${field} = ?`).join(' ');
   const [state, before] = [`state_${name}`, `before_${name}`];
-  // The rows of one block. By the primary key, SQLite would read the rows of all blocks.
+  // Finds the rows of one block. Without this index, SQLite would use the primary key and read the rows of all blocks.
   const ofBlock = `${before} INDEXED BY ${before}_by_height WHERE chain = ? AND height = ?`;
   const prepare = (sql: string): StatementSync => store.prepare(sql);
   return {

@@ -96,7 +96,7 @@ export class TransactionPool extends Map<string, Transaction> {
   private saveSoon(): void {
     const saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
     this.saving = saving;
-    // Callers of `saved` get the error, but only those that wait now.
+    // Only callers that already wait for `saved` get the error, not later callers.
     saving.catch(() => {
       if (this.saving === saving) this.saving = Promise.resolve();
     });
@@ -104,7 +104,7 @@ export class TransactionPool extends Map<string, Transaction> {
 
   private save(): void {
     const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
-    // Some may be in a block by now. IGNORE is for those that an undone block has already put back on the disk.
+    // Skips transactions that a block has included meanwhile. IGNORE skips rows that `savePutBack` has stored.
     const signatures = this.unsaved.filter((signature) => this.has(signature));
     this.unsaved = [];
     try {
@@ -117,7 +117,7 @@ export class TransactionPool extends Map<string, Transaction> {
         }
       });
     } catch (error) {
-      // Their senders get an error, so no block may include them later.
+      // The senders of these transactions get an error, so no later block may include them.
       for (const signature of signatures) this.drop(signature);
       throw error;
     }
@@ -216,8 +216,8 @@ export class TransactionPool extends Map<string, Transaction> {
   // Transactions that no block can include at the moment
 
   /**
-   * Returns a listener for one run through the pool, which marks refused transactions as impossible for now. After a
-   * transaction that only comes too early, it marks no more: later ones may spend that transaction's coins.
+   * Returns a listener for one run through the pool, which marks refused transactions as impossible for now. Once a
+   * transaction is refused only because it is early, the listener marks no later ones, which may need its coins.
    */
   refusalListener(): OnRefused {
     let isEarly = false;

@@ -372,7 +372,7 @@ test('refuses an order with a wrong payer, receiver, coin or amount, and moves n
   await ask('/desk/payments', { redemptionRatio: '0.98' });
 });
 
-test('accepts the least and the most amount that the payer was told, to the last unit', async () => {
+test('accepts exactly the lowest and the highest amount that the payer was told', async () => {
   const payer = await customer(ask, 'exact');
   const limited = cases.find(({ swapType }) => swapType === SwapType.TIME_LIMITED_SWAP)!;
   const headers = { ...payer.headers, ...morning };

@@ -143,7 +143,7 @@ export const rows: readonly BenchRow[] = [
     undo: async () => {
       await slowOwner.waitForLoadState('networkidle');
       await slowOwner.goto('about:blank');
-      // Browsers do the same after half a minute.
+      // Browsers also stop an idle service worker, but only after half a minute.
       await brakes[0]!.send('ServiceWorker.stopAllWorkers');
     },
     bare: () => openPicture(slowReader),

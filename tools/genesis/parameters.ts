@@ -227,7 +227,10 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
   },
 };
 
-/** A "dev" network has the parameters of a self-hosted one, but short rounds, which keep its document small. */
+/**
+ * A "dev" network has the parameters of a self-hosted one, and from the public one those that are missing there. Its
+ * rounds are short, which keeps its document small.
+ */
 export function parametersOf(chain: InternalChain, network: ChainNetwork): Parameters {
   const { pub, self } = chains[chain];
   const maxMultipleOfEntityAndMainAsset = whole(chainTable[chain].entitiesPerCoin);

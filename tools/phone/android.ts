@@ -63,7 +63,7 @@ function manifest(text: string, needs: readonly PluginNeeds[], { isForStore }: A
     ...needs.flatMap((need) => [need.permissions, isForStore ? {} : need.permissionsOutsideStores]),
   ) as Record<string, true | number>;
   const lines = Object.entries(permissions).map(([name, upTo]) => {
-    // "replace", because a library's own manifest may have another limit.
+    // `tools:replace` makes this limit win if a library's own manifest has another one.
     const limit =
       upTo === true ? '' : ` android:maxSdkVersion="${upTo}" tools:replace="android:maxSdkVersion"`;
     return `    <uses-permission android:name="android.permission.${name}"${limit} />\n`;

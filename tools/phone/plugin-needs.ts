@@ -42,7 +42,7 @@ export const pluginNeeds: Readonly<Record<string, PluginNeeds>> = {
   },
   '@capacitor/filesystem': {
     permissions: PUBLIC_FOLDERS,
-    // Without it, only Android 10 hides the pictures' folder even from apps with the permission.
+    // For Android 10, which otherwise hides the pictures' folder even from apps with the permission.
     application: { requestLegacyExternalStorage: 'true' },
     privacy: { NSPrivacyAccessedAPICategoryFileTimestamp: 'C617.1' },
   },

@@ -169,7 +169,7 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
     },
     // A macro can be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
-    // This macro calls another macro. The inner call has its template's signature, whatever its values are.
+    // This macro calls another macro. The inner call keeps its template's signature, even if its inputs differ.
     {
       key: 'MACRO',
       by: 'alice',

@@ -239,7 +239,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       wrong: [
         [{ beExchangeAsset: { beExchangeAssetPrealnum: '69' } }, 'should greater than or equals to 70'],
         [{ toExchangeAssets: [{ ...to, ...name('inn') }] }, 'should not inclue'],
-        // Nothing would be paid for the diploma.
+        // Certificates are free in such offers, so an account that takes only the diploma would pay nothing.
         [{ toExchangeAssets: [{ ...to, ...diploma }] }, 'should greater than 0', {}, withCertificates],
         [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
         [proofBy('a guess'), 'cipherPublicKeys'],

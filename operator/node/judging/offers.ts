@@ -103,8 +103,8 @@ interface Wanted {
 }
 
 /**
- * Chooses an offer and an account to accept it: mostly one that owns what is wanted, sometimes the one that made the
- * offer, and so takes it back.
+ * Chooses an offer and an account to accept it, mostly the owner of what the offer asks for. One time in five, the
+ * account that made the offer takes it back.
  */
 async function accepting<Key extends OfferKey>(play: RandomPlay, key: Key) {
   const { record, senderId: to, signatures } = await play.earlier(key);
@@ -150,7 +150,7 @@ function isRated(...items: readonly Item[]): boolean {
   return items.every(({ parentAssetType }) => parentAssetType === PARENT_ASSET_TYPE.ASSETS);
 }
 
-/** @param wanted given if amounts have a rate in place of a price */
+/** @param wanted what the offer asks for. Without it, amounts get no exchange rate. */
 function offeredSide(item: Item, wanted?: Item) {
   return {
     toExchangeSource: item.sourceChainMagic,

@@ -177,7 +177,7 @@ const copies = [
   'exchangeSpecialAsset',
   'exchangeAny',
 ];
-/** Lists that repeat an offer's lists in the transaction that accepts the offer. In the offer, they are no copies. */
+/** Lists that are copies only in a transaction that accepts an offer: there, they repeat the offer's lists. */
 const lists = ['toExchangeAssets', 'beExchangeAssets'];
 
 /** Changes to the record, each of which makes one of the repeated fields wrong. */

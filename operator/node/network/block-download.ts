@@ -54,7 +54,7 @@ interface Batch {
   size?: number;
   /** Resolves once the headers are known to continue the chain. */
   readonly checked: PromiseOut;
-  /** The `checked` of the batch before. */
+  /** Resolves once the headers of the previous batch are checked. Missing for the first batch. */
   readonly before?: PromiseOut;
   blocks?: readonly FetchedBlock[];
 }

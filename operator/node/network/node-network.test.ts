@@ -350,7 +350,7 @@ it.each([
   const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
   vi.useFakeTimers({ toFake: ['performance'] });
   try {
-    // Other blobs stay for another try, but not for long.
+    // Blobs that are not needed stay for ten minutes, in case a block with them comes again.
     await vi.waitFor(async () => {
       vi.advanceTimersByTime(11 * 60_000);
       await network.node.blobs.use([], async () => {}, true);

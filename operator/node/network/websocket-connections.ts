@@ -82,7 +82,7 @@ function machineOf(address = ''): string {
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
   socket.once('upgrade', ({ socket: line }) => line.setKeepAlive(true, SILENCE));
-  // Calls back within the event itself: the peer's first message may come right after that.
+  // Calls `onConnection` inside the event, not after `await`: the peer's first message could come before that.
   socket.once('open', () => onConnection(endpointOf(socket), url));
   await once(socket, 'open');
 }

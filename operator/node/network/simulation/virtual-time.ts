@@ -49,7 +49,7 @@ export class VirtualTime {
     return timer;
   }
 
-  /** Runs all timers that are due until then. */
+  /** Runs all timers that are due up to this time. */
   async runUntil(time: number): Promise<void> {
     await settled();
     for (let next = this.waiting.take(time); next; next = this.waiting.take(time)) {
