@@ -28,7 +28,7 @@ export function deepMerge<T extends object>(
 
 /**
  * Shows several records as one, without copying. The last value of a key wins, but records merge, and win over plain
- * values. Writing changes the first record.
+ * values. Writing, deleting and `in` use only the first record.
  */
 export function mergeProxy<T extends object>(records: readonly T[]): T {
   if (records.length === 1) return records[0];

@@ -400,7 +400,10 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
   }
 }
 
-/** A handler may return a generator: its items are dropped, and its return value is the result. */
+/**
+ * A handler may return a generator, whose return value is the result. `emit` drops the items of the generator,
+ * `emitToAsyncGenerator` yields them.
+ */
 function isSequence(value: unknown): value is Generator | AsyncGenerator {
   const sequence = value as (Generator & AsyncGenerator) | null | undefined;
   return (

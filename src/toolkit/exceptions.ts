@@ -75,7 +75,7 @@ export class Exception extends CustomError {
   }
 }
 
-/** None extends another: a `NetworkIOException` is no `IOException`. */
+/** No kind extends another: a `NetworkIOException` is no `IOException`. */
 const KIND_NAMES = [
   'OutOfRangeException',
   'ArgumentException',
@@ -99,7 +99,10 @@ const KIND_NAMES = [
 type KindName = 'Exception' | (typeof KIND_NAMES)[number];
 
 export type ExceptionKinds = Readonly<Record<KindName, typeof Exception>> & {
-  /** Adds the module's names to an exception class of its own, and freezes the class. A second call throws. */
+  /**
+   * Adds the module's names to an exception class that the module has defined, and freezes the class. A second call for
+   * the same class throws.
+   */
   getException<Kind extends typeof Exception>(kind: Kind): Kind;
 };
 

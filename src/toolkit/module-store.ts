@@ -8,7 +8,10 @@ export type Class<T = unknown> = new (...args: never[]) => T;
 export type ModuleKey = string | symbol | AnyClass;
 export type GroupName = string | symbol;
 
-/** A parameter of a constructor. The store builds a missing class, but only looks up a key. */
+/**
+ * A parameter of a constructor. If the store lacks a class, it is built. If the store lacks a key that isn't optional,
+ * building fails.
+ */
 export type Dependency = Class | string | symbol | { readonly key: ModuleKey; readonly optional?: boolean };
 
 export interface InjectableOptions<Dependencies extends readonly Dependency[]> {
@@ -187,7 +190,7 @@ export class ModuleStroge {
     return view;
   }
 
-  /** Returns the store or view beneath that many masks. */
+  /** Removes the given number of masks, and returns the store or view below them. */
   uninstallMask(levels = 1): ModuleStroge {
     return levels > 0 && this[MASK_LEVEL] > 0 ? this[MASK_SELF].uninstallMask(levels - 1) : this;
   }
@@ -203,8 +206,8 @@ export class ModuleStroge {
   }
 
   /**
-   * Returns the instances that match any of the selectors. A list of groups matches the members of all of them, a class
-   * matches its own instances and those of its subclasses.
+   * Returns the instances that match any of the selectors. A list of groups matches instances that are in all of these
+   * groups. A class stands for the list of its groups, and matches nothing if it has none.
    */
   groupGet<T extends object>(...classes: AnyClass<T>[]): Set<T>;
   groupGet(...selectors: (AnyClass | GroupName | readonly GroupName[])[]): Set<object>;

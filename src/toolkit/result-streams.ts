@@ -98,7 +98,7 @@ export class OrderedResultList<T>
     change.resolve();
   }
 
-  /** Rejects all who wait now. The list itself goes on. */
+  /** Rejects all readers that are waiting now. The list itself stays open. */
   private report(error: unknown): unknown {
     const { change } = this;
     this.change = new PromiseOut();

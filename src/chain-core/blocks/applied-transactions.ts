@@ -12,8 +12,8 @@ import { HostHelpers } from '#chain-core/host/host-helpers';
 const callOf = new WeakMap<Transaction, Transaction>();
 
 /**
- * The id under which hosts keep an applied transaction: its signature. All results of a macro have the template's
- * signature, so their id is made from that of the call.
+ * The id under which hosts keep an applied transaction: its signature. Transactions made from the same macro template
+ * also share its signature, so their ids are made from the signatures of the macro calls.
  */
 export function idOf(transaction: Transaction): string {
   const call = callOf.get(transaction);
@@ -51,7 +51,7 @@ export class BlockUtils {
     switch (this.transactionCore.transactionHelper.keyOf(transaction.type)) {
       case 'MULTIPLE':
         for (const inner of transaction.carried) {
-          // Except on the home chain, the type has already applied them.
+          // On chains with delegates, `type.applyTransaction` has already applied the inner transactions.
           if (this.config.generation.delegates) await this.applyCarried(emitter, getter, inner, depth);
           else await this.applyTransaction(emitter, getter, inner, depth);
         }

@@ -24,7 +24,7 @@ describe('the size of a block', () => {
       transactionInfo: {},
     }) as BlockModel;
 
-  it('includes signatures and size field before they exist, also where that field gets longer', () => {
+  it('counts the signatures and the size field before they are set, even if the size field gets longer', () => {
     const sizes = Array.from({ length: 300 }, (_, i) => {
       const block = blockOf('x'.repeat(16000 + i));
       const size = checks.calcBlockSize(block);

@@ -99,8 +99,8 @@ export class CommonBlockVerify {
   }
 
   /**
-   * Includes both signatures, even before they exist, so that signing doesn't change the size. Also includes the bytes
-   * of the field `blockSize` itself.
+   * Always counts two signatures, even if the block has only one or none yet, so that signing doesn't change the size.
+   * Also counts the bytes of the field `blockSize` itself.
    * @param transactions replace those in the block.
    */
   calcBlockSize(block: BlockModel, transactions?: Uint8Array[]): number {

@@ -85,7 +85,7 @@ export class BlockCore {
 
   readonly fromJSON = this.recombineBlock.bind(this);
 
-  /** Reads a block of any kind as a common one. */
+  /** Decodes the bytes as a common block, even if they are a genesis block or the last block of a round. */
   parseBytesToBlock(bytes: Uint8Array): BlockModel {
     return this.models.KM.get(BlockType.COMMON)!.decode(bytes) as BlockModel;
   }

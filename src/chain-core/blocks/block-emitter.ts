@@ -23,8 +23,8 @@ export interface BlockEmitterHooks {
 
 /**
  * Tells the host what happens to a block and its transactions, and waits for the host's listeners. A transaction's own
- * events come between "beginDealTransaction" and "endDealTransaction". If "error" comes in place of the end, the host
- * undoes their changes, and returns `continue: true` to leave the transaction out.
+ * events come between "beginDealTransaction" and "endDealTransaction". If a transaction fails in a new block, "error"
+ * comes instead of the end: the host undoes the transaction's changes, and returns `continue: true` to leave it out.
  */
 export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitterHooks;
 

@@ -82,7 +82,10 @@ export class RoundEndBlockFactory extends BlockFactoryBase {
     await this.checkBlockNewForgingDelegates(block, blockGetterHelper);
   }
 
-  /** Returns the round's new delegates. The first round must have all of the genesis block, later ones have a limit. */
+  /**
+   * Returns the accounts that became delegates in this round. Refuses too many of them, and, in the first round, any
+   * other number than the genesis block has.
+   */
   async checkNewDelegates(height: number, given?: TransactionGetterHelper): Promise<string[]> {
     const getter = this.hosts.get('transactionGetterHelper', given);
     const registered = await getter.getRegisterNewDelegates(height);

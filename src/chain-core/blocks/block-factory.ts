@@ -98,7 +98,7 @@ export abstract class BlockFactoryBase {
     return block;
   }
 
-  /** Compares the asset of a replayed block with the chain's state after the block. */
+  /** Compares `block.asset` with the chain's state after the replay of the block. */
   protected async compareAsset(_block: BlockModel, _options: ReplayOptions): Promise<void> {}
 
   // Checking
@@ -135,7 +135,7 @@ export abstract class BlockFactoryBase {
     await this.commonBlockVerify.isBlockAlreadyExist(signature, height, blockGetterHelper);
   }
 
-  /** Only the home chain's blocks have this hash. */
+  /** Only blocks of the home chain have an `assetChangeHash`. */
   async checkAssetChangeHash(
     height: number,
     assetChangeHash: string | undefined,

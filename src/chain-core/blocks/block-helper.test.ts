@@ -77,7 +77,7 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the blocks of a %s 
     expect(await helperOf(generation).getCurrentProcessingBlockPlotChecker()).toBeUndefined();
   });
 
-  it('list each forger of a round once, and read only the key if the host can', async () => {
+  it('list each forger of a round once, and read only keys and signatures if the host has getters for these', async () => {
     const addresses = [0, 1, 2].map((forger) => helper.addressOf(keyOf(forger)));
     expect(await helper.forceGetBlockGeneratorAddressByRound(1)).toEqual(addresses);
     const quick = {
@@ -193,7 +193,7 @@ describe('rewards', () => {
   const block = { magic: 'W2RHN', height: 188613, totalFee: '9', reward: '101' };
 
   it.each([
-    // Changes to the block above, total equity of the voters, the forger's part, the voters' part
+    // The generation, changes to `block`, the total equity of the voters, the forger's part, the voters' part
     ['general', {}, 3n, 45n, 65n],
     ['general', { height: 188614 }, 3n, 41n, 60n],
     ['dunmore', { height: 188614 }, 3n, 45n, 65n],

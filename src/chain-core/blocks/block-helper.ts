@@ -42,7 +42,7 @@ export class BlockHelper extends BlockLookup {
 
   // Signatures and version
 
-  /** Checks the signature without the transactions: the block has a hash over them. */
+  /** The signature doesn't cover the transactions themselves, only the hash over them in the block. */
   async verifyBlockSignature(block: BlockModel, { taskLabel = 'Block' } = {}): Promise<void> {
     const message = {
       publicKey: block.generatorPublicKeyBuffer,
@@ -63,7 +63,7 @@ export class BlockHelper extends BlockLookup {
     return this.baseHelper.isValidSignature(signature);
   }
 
-  /** Refuses a block of newer rules than the chain's. */
+  /** Refuses a block whose version is newer than the chain's. */
   verifyBlockVersion({ version }: Pick<BlockModel, 'version'>, config: ChainConfig = this.config): void {
     ensure(version <= config.version, 'NOT_MATCH', {
       to_compare_prop: `block version ${version}`,
@@ -136,7 +136,9 @@ export class BlockHelper extends BlockLookup {
     return (toBigInt(numberOfTransactions) + 1n) * toBigInt(weight);
   }
 
-  /** In older Dunmore rounds, transactions also count by the `rate` in the round's last block. */
+  /**
+   * On Dunmore, before version 4, the weight of transactions was multiplied by the `rate` in the round's last block.
+   */
   calcAccountRoundEquity(
     numberOfTransactions: IntegerLike,
     balance: IntegerLike,

@@ -65,7 +65,7 @@ export abstract class BlockLogicVerifierBase {
     await this.checkSecondPublicKey(block, generator);
   }
 
-  /** Limits the number of new delegates. The home chain has no such limit for generators. */
+  /** Refuses a block if its round has too many new delegates. The home chain has no delegates. */
   async verifyBlockAsset(
     { height }: BlockModel,
     transactionGetter?: TransactionGetterHelper,
@@ -122,7 +122,10 @@ export abstract class BlockLogicVerifierBase {
     await this.comparer.comparePrevious(block, previous, this.wording, getter);
   }
 
-  /** Refuses a block in another forger's slot, or without the names of all who missed theirs since the last block. */
+  /**
+   * Refuses a block in another forger's slot, and a block that doesn't list all forgers who missed their slots since
+   * the last block.
+   */
   async isValidBlockSlot(block: BlockModel, given?: BlockGetterHelper): Promise<void> {
     const getter = this.hosts.get('blockGetterHelper', given);
     const checkWindow = (window: number, offline: readonly string[]) => checkOffline(block, window, offline);
@@ -132,7 +135,10 @@ export abstract class BlockLogicVerifierBase {
       checkWindow(window, offline);
   }
 
-  /** Returns the round's new delegates, and refuses too many. The first round also has those of the genesis block. */
+  /**
+   * Returns the round's new delegates, and throws if there are too many. The first round also has those of the genesis
+   * block.
+   */
   async checkNewDelegates(height: number, given?: TransactionGetterHelper): Promise<string[]> {
     const getter = this.hosts.get('transactionGetterHelper', given);
     const { maxDelegateTxsPerRound, delegates } = this.configHelper;
@@ -153,7 +159,7 @@ export abstract class BlockLogicVerifierBase {
   }
 }
 
-/** Refuses a block that doesn't list all who missed their slots in this window. Their order doesn't matter. */
+/** Refuses a block unless it lists exactly the forgers who missed their slots in this window, in any order. */
 function checkOffline(block: BlockModel, window: number, offline: readonly string[]): void {
   const { roundOfflineGeneratersHashMap, height, signature } = block;
   const name = 'roundOfflineGeneratersHashMap';

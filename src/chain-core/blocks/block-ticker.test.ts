@@ -8,7 +8,7 @@ import { hostWith, sampleModules } from './testing/sample-chain';
 
 const generatorPublicKeyBuffer = createKeypair('forger').publicKey;
 
-/** Books the last of the blocks, and returns the host's calls in their order. Rounds have two blocks. */
+/** Pays the rewards of the last block, and returns the host's calls in their order. Rounds have two blocks. */
 async function tick(
   generation: GenerationName,
   blocks: readonly { readonly height: number; readonly totalFee: string; readonly reward?: string }[],

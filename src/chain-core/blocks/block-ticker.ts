@@ -18,7 +18,7 @@ export type ForgingAndVotingReward = VotingSplit & {
 };
 
 /**
- * Books the rewards of an applied block. Delegates share theirs with their voters. On the home chain, the owners of
+ * Pays the rewards of an applied block. Delegates share theirs with their voters. On the home chain, the owners of
  * "share" entities get newly issued coins at the end of a round.
  */
 @Injectable('blockTickerBase')
@@ -39,7 +39,7 @@ export class BlockTickerBase {
     return undefined;
   }
 
-  /** @param getter for blocks on chains with delegates, for accounts on the home chain. */
+  /** @param getter reads blocks on chains with delegates, and accounts on the home chain. */
   async tickBlockBase(
     block: BlockModel,
     getter?: BlockGetterHelper | AccountGetterHelper,
@@ -105,7 +105,10 @@ export class BlockTickerBase {
     return blockHelper.calcForginAndHoldingRewards(block, pool, entities, holders);
   }
 
-  /** The amount for the owners of "share" entities: all fees of the round, but no more than is left to issue. */
+  /**
+   * The amount for the owners of "share" entities: the fees of the round without its last block, but no more than is
+   * left to issue.
+   */
   private async holdingPool(
     { height, reward }: BlockModel,
     accounts: AccountGetterHelper,
@@ -136,7 +139,10 @@ export class BlockTickerBase {
   }
 }
 
-/** Books the last block of a round on chains with delegates. Also updates the equity that accounts can vote with. */
+/**
+ * Pays the rewards of a round's last block on chains with delegates. Also updates the equity that accounts can vote
+ * with.
+ */
 @Injectable('blockRewardTicker')
 export class BlockRewardTicker extends BlockTickerBase {
   override async tick(
@@ -164,7 +170,10 @@ export class BlockRewardTicker extends BlockTickerBase {
     return { equities, ...figures };
   }
 
-  /** Returns the sum of all intermediate totals, as other nodes do: more than all votes if a delegate has several. */
+  /**
+   * Returns more than the sum of all votes if a delegate has several voters: each vote adds the delegate's total so
+   * far. Don't correct the result, because other nodes compute the same.
+   */
   async saveDelegatesVoteAndTotalVote(
     height: number,
     blockGetter?: BlockGetterHelper,

@@ -130,7 +130,9 @@ export class ChainComparer {
     }
   }
 
-  /** Compares the hash over all balances that a block of the home chain changed. Without changes, it has no hash. */
+  /**
+   * Compares the hash over all balances that a block of the home chain changed. A block without changes has no hash.
+   */
   async compareAssetChange(
     height: number,
     given: string | undefined,

@@ -34,7 +34,7 @@ describe('the minimum balance for votes on Caltris', () => {
     expect([installer.lastConsensusVersion, installer.lastPatchEffectiveHeight]).toEqual([2, 273714]);
   });
 
-  it('is the new one from the start if the chain is above the height', async () => {
+  it('is the new one from the start if the chain has already passed the height', async () => {
     const { modules, config } = chainOf('general', {}, 300000);
     Resolve(CaltrisV2Patch, modules);
     await Resolve(PatchInstaller, modules).changeHeight(300000);

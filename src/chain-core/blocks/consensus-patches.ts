@@ -43,7 +43,8 @@ export abstract class ConsensusPatch {
   }
 
   /**
-   * Calls `onReach` and `onFall` each time the chain crosses the height, and `onReach` now if the chain is above it.
+   * Calls `onReach` and `onFall` each time the chain crosses the height. Calls `onReach` at once if the chain has
+   * already reached the height.
    */
   planAfterHeight(height: number, onReach: () => void, onFall: () => void): void {
     let isApplied = false;

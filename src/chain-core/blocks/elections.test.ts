@@ -8,7 +8,7 @@ import { ForgingGeneratorSelector, sortByPivots } from './forging-generator-sele
 import { RecommendedDelegatesCalculator, type PickableDelegate } from './recommended-delegates';
 import { hostWith, sampleModules } from './testing/sample-chain';
 
-it('sorts equals like all other nodes', () => {
+it('puts items with equal keys into the same order as all other nodes', () => {
   const list = [
     ['a', 5],
     ['b', 7],
@@ -41,7 +41,7 @@ function chainOf(
 }
 
 describe.each([
-  // The forgers of round 1: with delegates, those of the genesis block count.
+  // The forgers of round 1. Chains with delegates take them from the genesis block, not from the round's blocks.
   ['general', ['g0', 'g1']],
   ['homeChain', ['0', '1']],
 ] as const)('the list of the next forgers on a %s chain', (generation, first) => {
@@ -65,7 +65,7 @@ describe.each([
     return { namesAt, getAccounts };
   };
 
-  it('is the elected list if that is full', async () => {
+  it('has only elected forgers if enough were elected', async () => {
     const { namesAt, getAccounts } = host(['z', 'a']);
     expect(await namesAt(6)).toEqual(['z', 'a']);
     expect(getAccounts).not.toHaveBeenCalled();

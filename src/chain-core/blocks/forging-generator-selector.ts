@@ -30,7 +30,7 @@ export class ForgingGeneratorSelector {
     if (elected.length >= blockPerRound) return elected;
 
     const forgers = [...elected];
-    // Forgers who weren't selected for one round can't come in through an older one.
+    // An account that forged in several earlier rounds must come in only once.
     const considered = new Set(elected.map(({ address }) => address));
     for (let earlier = round - 1; earlier > 0 && forgers.length < blockPerRound; earlier--) {
       const others = (await this.forgersOf(earlier)).filter((address) => !considered.has(address));
@@ -57,8 +57,8 @@ export class ForgingGeneratorSelector {
 }
 
 /**
- * Sorts the greatest first. Don't replace it by `sort`: all nodes must put equals into the same order, which is this
- * one.
+ * Sorts in descending order. Don't replace this function by `sort`: all nodes must put items with equal keys into the
+ * same order, and that order depends on the pivots.
  */
 export function sortByPivots<T>(list: readonly T[], keyOf: (item: T) => number): T[] {
   if (list.length <= 1) return [...list];

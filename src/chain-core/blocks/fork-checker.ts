@@ -95,7 +95,7 @@ export class BlockForkChecker {
     const common = await this.findNearestSameBlock(ours.height - 1, localGetter, otherGetter);
     if (plot === BlockPlot.FORK) return fork(common.height, common);
 
-    // Older blocks are final. Without this limit, a made-up chain could make the node read all of its own.
+    // Older blocks are final. Without this limit, a forged chain could make the node read all blocks of its own chain.
     if (ours.height - common.height > this.config.maxApplyAndConfirmedBlockHeightDiff) return keep;
     const ourRun: BlockPlotChecker[] = [];
     const theirRun: BlockPlotChecker[] = [];
@@ -172,7 +172,7 @@ export class BlockForkChecker {
     if (ours.blockParticipation !== theirs.blockParticipation) {
       return ours.blockParticipation > theirs.blockParticipation ? KEEP : FORK;
     }
-    // Fewer transactions don't lose yet: the fees decide.
+    // A block with fewer transactions can still win by its fees.
     if (ours.numberOfTransactions > theirs.numberOfTransactions) return KEEP;
     if (ours.totalFee !== theirs.totalFee) return ours.totalFee > theirs.totalFee ? KEEP : FORK;
     if (ours.signature === theirs.signature) return MERGE;
@@ -189,7 +189,10 @@ export class BlockForkChecker {
     return this.checkSameHeightBlockPlot_(run, otherRun);
   }
 
-  /** Finds a chain's end. A block that this node is making or replaying counts; peers don't tell about theirs. */
+  /**
+   * Finds the last block of a chain, including blocks that this node is replaying or making. Peers don't report such
+   * blocks.
+   */
   async getBlockPlotCheckerEnd_(
     getter: BlockGetterHelper | undefined,
     pc: BlockPlotChecker,

@@ -133,8 +133,8 @@ export class GenerateBlockCore {
   }
 
   /**
-   * Refuses more than fits into the block. When 95 % are used, it tells the host, which should then bring no more
-   * transactions.
+   * Refuses a transaction that doesn't fit into the block. Above 95 % of a limit, tells the host, which should then
+   * bring no more transactions.
    */
   async checkRoom(payloadLength: number, blobSize: number, emitter?: BlockEmitter): Promise<void> {
     const { maxBlockSize, maxBlockBlobSize, maxBlobSizePerBlock } = this.config;
@@ -145,7 +145,7 @@ export class GenerateBlockCore {
     const warn = async (event: string, prop: string, size: number, limit: number) => {
       if (size > limit) {
         const detail = { prop: `${prop} ${size}`, target: 'block', field: limit };
-        // "minor", because the next block may have room.
+        // "minor" tells the host to keep the transaction, because the next block may have room.
         throw Object.assign(refusal('PROP_SHOULD_LTE_FIELD', detail), { SEVERIFY: 'minor' });
       }
       if (size > 0.95 * limit) await emitter?.emit(event, { [prop]: size });

@@ -18,7 +18,7 @@ it('orders the forgers of a window by their numbers', () => {
   expect(['xABC', 'xABD', 'xCBA'].map((address) => addressKey(address, 1000, true))).toEqual([112, 88, 112]);
   expect(addressKey('xABC', 1000, false)).toBe(198_000);
   const keys: Record<string, number> = { a: 3, b: 1, c: 3, d: 0 };
-  // The list is cut before it is sorted, and equals keep their order.
+  // The list is cut to three before it is sorted. Forgers with equal numbers keep their order.
   expect(assignSlots(['c', 'b', 'a', 'd'], 3, (address) => keys[address])).toEqual(['b', 'c', 'a']);
 });
 
@@ -137,7 +137,7 @@ describe('forgers who were offline', () => {
     expect(slots[2].timestamp).toBe(90);
   });
 
-  it('are not counted up to a made-up time far ahead', async () => {
+  it('are not counted up to a forged timestamp in the far future', async () => {
     const { schedule, last } = scheduleOf('general');
     const passed: number[] = [];
     const onWindowPassed = (window: number, offline: readonly string[]) => {

@@ -15,7 +15,7 @@ const { ArgumentIllegalException } = moduleExceptions('BLOCK', 'BlockGeneratorCa
 type Place = Pick<BlockModel, 'timestamp' | 'height'>;
 
 export interface ScheduleOptions {
-  /** Without it, the schedule never ends. */
+  /** The time of the last slot. If undefined, the schedule never ends. */
   readonly toTimestamp?: number;
   readonly blockGetterHelper?: BlockGetterHelper;
   /** Starts with the window of `toTimestamp`, so only that window's missed slots are recorded. */
@@ -25,8 +25,8 @@ export interface ScheduleOptions {
   /** Blocks that the host may not have yet, by height. */
   readonly blockCache?: Readonly<Record<number, BlockModel>>;
   /**
-   * Called for each window that ended before `toTimestamp`. It may throw to stop the search: a made-up time far ahead
-   * must not keep the node busy.
+   * Called for each window that ended before `toTimestamp`. May throw to stop the search: a forged timestamp in the far
+   * future must not keep the node busy.
    */
   readonly onWindowPassed?: (window: number, offline: readonly string[]) => void;
 }
@@ -37,13 +37,16 @@ export class GeneratorSlot {
     readonly address: string,
     readonly timestamp: number,
     /**
-     * By window, the accounts that missed their slots before this one. The map grows while the schedule goes on. The
-     * home chain has none.
+     * The accounts that missed their slots before this one, by window. The map grows while the schedule continues.
+     * Undefined on the home chain.
      */
     readonly roundOfflineGeneratersReadonlyMap?: ReadonlyMap<number, readonly string[]>,
   ) {}
 
-  /** The same in the form of blocks. Made at the first reading: later additions don't show. */
+  /**
+   * `roundOfflineGeneratersReadonlyMap` in the form in which blocks store it. Computed only at the first read, so slots
+   * that are missed later don't appear.
+   */
   @cacheGetter
   get roundOfflineGeneratersHashMap(): Readonly<Record<string, string>> | undefined {
     const map = this.roundOfflineGeneratersReadonlyMap;
@@ -113,7 +116,7 @@ export class BlockGeneratorCalculator {
     lastBlock: Place,
     options: ScheduleOptions & { readonly toTimestamp: number },
   ): Promise<GeneratorSlot> {
-    // On the home chain, no window depends on another.
+    // On the home chain, the forgers of a window don't depend on earlier windows.
     const ignoreOfflineGeneraters = options.ignoreOfflineGeneraters ?? !this.config.generation.delegates;
     const slots = this.calcGenerateBlockDelegateGenerator(lastBlock, { ...options, ignoreOfflineGeneraters });
     for await (const slot of slots) if (slot.timestamp === options.toTimestamp) return slot;
@@ -157,7 +160,7 @@ export class BlockGeneratorCalculator {
     });
   }
 
-  /** @param height of the last block. On Dunmore, version 4 changed the numbers of the addresses. */
+  /** @param height of the last block. On Dunmore, version 4 changed the numbers by which forgers are sorted. */
   getAddressSeedMap(seed: number, height = Infinity): EasyMap<string, number> {
     const isReduced = hasRulesOf(4, height, this.config);
     return new EasyMap((address) => addressKey(address, seed, isReduced));
@@ -173,7 +176,7 @@ export class BlockGeneratorCalculator {
     const roundEnd = await read(Math.max(1, height - (height % blockPerRound)));
     const grid: SlotGrid = { reference: roundEnd.timestamp, blockPerRound, forgeInterval };
     const last = await read(height);
-    /** By window, who has already had a turn, with or without making a block. */
+    /** The accounts that have already had a turn, by window, whether they made a block or not. */
     const served = new EasyMap<number, Set<string>>(() => new Set());
     for (let at = height; at % blockPerRound > 0; at--) {
       const block = await read(at);
@@ -202,7 +205,8 @@ export class BlockGeneratorCalculator {
     { served, elected, round, height, getter }: Awaited<ReturnType<typeof this.readRound>>,
   ): Promise<string[]> {
     const { generation, blockPerRound, genesisBlock } = this.config;
-    // If a round isn't complete after its first window, the forgers of earlier rounds continue it.
+    // If a round isn't complete after its first window, chains with delegates continue it with the forgers of earlier
+    // rounds. If no earlier round is left, all chains take the forgers listed in the genesis block.
     const earlier = round - window;
     let candidates = elected;
     if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as BlockModel);

@@ -19,7 +19,7 @@ export function checkGenesisAsset(baseHelper: BaseHelper, version: number, asset
   for (const [prop, check] of Object.entries(checks)) {
     if (version < gainedParameters[prop as Parameter]) continue;
     const value = genesis[prop];
-    // A natural number may be 0. If it is missing, the check below refuses it.
+    // `ensure` would refuse 0, which is a valid natural number. The check below also refuses a missing number.
     if (check !== 'isNaturalNumber') ensure(value, 'PROP_IS_REQUIRE', { prop, target });
     const shown = typeof value === 'object' ? JSON.stringify(value) : String(value);
     ensure(baseHelper[check](value), 'PROP_IS_INVALID', { prop: `${prop} ${shown}`, target });

@@ -11,7 +11,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
   private readonly _patchVersionMap = new Map<string, number>();
   private _lastConsensusVersion = 1;
   private _lastPatchEffectiveHeight = 1;
-  /** Calls that come before the installation also wait for it. */
+  /** Resolves when all patches are installed. `changeHeight` waits for this. */
   private readonly _isPatchReady = new PromiseOut();
 
   constructor(

@@ -1,6 +1,9 @@
 import { cacheGetter } from '#toolkit/members';
 
-/** The fields by which nodes choose between two blocks. One that is still being made has them, too. */
+/**
+ * The fields by which nodes choose between two blocks. A block that is still being made has them, too, except the
+ * signature.
+ */
 export interface BlockSummary {
   readonly height: number;
   readonly timestamp: number;

@@ -9,10 +9,10 @@ import { BlockHelper } from './block-helper';
 
 export interface RecommendedDelegatesOptions {
   readonly maxNumberOfRecommended: number;
-  /** How many past rounds count. */
+  /** The number of past rounds whose blocks are counted. */
   readonly numberOfRounds: number;
   readonly minBeSelectProductivity: FractionLike;
-  // What part of the candidates is taken for each merit.
+  // The part of all candidates that is recommended for each merit: productivity, forged blocks, transactions, votes
   readonly productivityPercent: FractionLike;
   readonly forgedBlocksPercent: FractionLike;
   readonly applyTxPercent: FractionLike;
@@ -86,7 +86,10 @@ export class RecommendedDelegatesCalculator {
     return { delegate };
   }
 
-  /** Calls during a computation share it. After a failure, the next call computes again. */
+  /**
+   * Computes the candidates once per round; in the first round, again at each call. Calls during a computation wait for
+   * its result. After a failure, the next call computes again.
+   */
   private async refillFor(round: number, height: number, compute: () => Promise<void>): Promise<void> {
     const { forgingDelegates: cache } = this;
     if (this.refill) return this.refill;
@@ -153,7 +156,10 @@ export class RecommendedDelegatesCalculator {
     );
   }
 
-  /** Counts only whole rounds, except in the first one. */
+  /**
+   * Counts the blocks of the last rounds. The range excludes its end, so it begins and ends one block before the rounds
+   * do. In the first round, counts the blocks below `height`.
+   */
   async calDelegateNumberOfForgingAndPackagedTransactions(
     height: number,
     numberOfRounds: number,

@@ -33,7 +33,7 @@ export interface ReplayOptions {
   readonly accountGetterHelper?: AccountGetterHelper;
 }
 
-/** Applies a finished block, and refuses it if the results differ from what it says. */
+/** Applies a finished block, and refuses it if the results differ from the figures in the block. */
 @Injectable('replayBlockCore', {
   dependencies: ['config', BlockHelper, ChainComparer, CommonBlockVerify, TransactionPassage, HostHelpers],
 })

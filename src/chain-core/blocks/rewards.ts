@@ -1,7 +1,10 @@
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import type { FractionLike } from '#toolkit/exact-numbers';
 
-/** What a block earns, and all else that the shares depend on. Amounts are in the main asset's smallest unit. */
+/**
+ * The fields of a block on which everybody's share of its reward depends. Amounts are in the main asset's smallest
+ * unit.
+ */
 export interface Earnings {
   readonly magic: string;
   readonly height: number;
@@ -25,7 +28,7 @@ export interface VotingSplit {
   readonly vrewardsRemaining: bigint;
 }
 
-/** By magic: the last height at which the chain pays out fees. */
+/** The last height at which a chain pays out fees, by the chain's magic. */
 const feelessAbove: Readonly<Record<string, number>> = {
   Q7KXM: 17100,
   W2RHN: 188613,
@@ -38,7 +41,7 @@ export function paysFees({ magic, height }: Pick<Earnings, 'magic' | 'height'>):
   return !Object.hasOwn(feelessAbove, magic) || height <= feelessAbove[magic];
 }
 
-/** The genesis block, and forgers without voters, share with nobody. */
+/** The whole reward goes to the forger if the block is the genesis block, or if the forger has no voters. */
 export function splitWithVoters(
   height: number,
   fee: bigint,

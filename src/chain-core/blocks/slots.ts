@@ -22,7 +22,8 @@ export function seedOf(bytes: Uint8Array): number {
 }
 
 /**
- * Forgers of a window take turns in the order of these numbers. Only older Dunmore blocks don't reduce them to a byte.
+ * Forgers of a window take turns in the order of these numbers. Before version 4, Dunmore didn't reduce the numbers to
+ * a byte.
  */
 export function addressKey(address: string, seed: number, isReduced: boolean): number {
   let sum = 0;

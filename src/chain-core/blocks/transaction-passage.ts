@@ -127,8 +127,8 @@ export class TransactionPassage {
   }
 
   /**
-   * Runs all checks of a transaction for a block of this height, except the proof of work. Nodes also run them before
-   * they queue a transaction, because later ones are judged with its changes.
+   * Runs all checks of a transaction for a block of this height, except the proof of work. Nodes also run these checks
+   * before they queue a transaction, because they judge later transactions on top of its changes.
    */
   async admit(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
     const { type } = transaction;

@@ -1,6 +1,6 @@
 import type { Generation } from '#chain-core/model/generation';
 
-/** Two values that should be equal, and where each comes from, for a refusal's text. */
+/** Two values that should be equal, and where each comes from. Fills the placeholders of a refusal's text. */
 export interface Mismatch {
   readonly to_compare_prop: string;
   readonly be_compare_prop: string;
@@ -8,7 +8,10 @@ export interface Mismatch {
   readonly be_target: string;
 }
 
-/** Texts of refusals, by which peers and hosts tell them apart. Replay and logic verifier have different ones. */
+/**
+ * Texts of refusals. Peers and hosts recognise a refusal by its text, and the texts of replay and logic verifier
+ * differ.
+ */
 export interface Wording {
   previous(given: string, stored: string, height: number): Mismatch;
   /** Surrounds the values in the text about a wrong forger. */

@@ -36,7 +36,7 @@ export class SleepPromiseOut<T = void> extends PromiseOut<T> {
 
 /** What can end a request or a group's task early. The first one wins. */
 export interface AborterOptions<Context = never> {
-  /** Ignores all other options. */
+  /** If true, all other options are ignored, and nothing ends the work early. */
   readonly disabledAborterOptions?: boolean;
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
   /** In milliseconds from now. */

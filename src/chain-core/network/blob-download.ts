@@ -9,7 +9,7 @@ import { ChannelResponseStatus } from './messages';
 import { reportedFailure } from './reported-failure';
 
 const CHUNK_SIZE = 1024 * 1024;
-/** A longer one might not fit into the message with which this node serves the blob to others. */
+/** A longer content type might not fit into the message with which this node serves the blob to others. */
 const LONGEST_CONTENT_TYPE = 255;
 const PARALLEL_CHUNKS = 3;
 const ATTEMPTS = 3;

@@ -55,7 +55,7 @@ export abstract class ChainChannelBase extends WildcardQueneEventEmitter<Channel
 
   abstract findBlock(query: BlockQuery): Promise<BlockModel | undefined>;
 
-  /** Returns a getter that reads the peer's chain like the host's own. It is the same one at each call. */
+  /** Returns a getter that reads the peer's chain like the host's own. All calls return the same getter. */
   toBlockGetterHelper({ maxHeight, lastBlock }: KnownEnd = {}): PeerBlockGetter {
     const getter = (this.blockGetter ??= this.makeBlockGetter());
     if (this.baseHelper.isPositiveFloatNotContainZero(maxHeight)) getter.maxHeight = maxHeight!;

@@ -45,7 +45,7 @@ describe('the members of a group', () => {
     expect(group.addChainChannels(new Set([a.channel, b.channel, c.channel]))).toEqual({ ADD: 2, FAIL: 1 });
     b.channel.close('gone');
     expect([group.size, group.maybeHeight]).toEqual([2, 100]);
-    // The height also changes with the first member's blocks, and although a listener fails.
+    // A new block of a member also changes the height, even if a listener of the group fails.
     group.on('onNewBlock', () => {
       throw new Error('No');
     });
@@ -200,7 +200,7 @@ describe('a list of transactions', () => {
     expect(one.asked).toEqual(['10+100', '110+30']);
   });
 
-  it("of places is fetched in pages of the peer's limit", async () => {
+  it("is fetched in pages of the peer's limit if only the places are asked for", async () => {
     const one = archive('a', { canIndexTransactions: true, limitIndexTransactions: 30 });
     const limits: number[] = [];
     one.node.on('onIndexTransaction', ({ query: { limit } }) => {

@@ -17,7 +17,7 @@ import { channelMessages, type ChannelMessage, type MessageName } from './messag
 
 const { ArgumentFormatException } = moduleExceptions('CHANNEL', 'ChainChannelHelper');
 
-/** Messages that are read synchronously. For all others, the method returns a promise. */
+/** Messages whose `box…` method returns the message itself. The methods of all other messages return a promise. */
 const atOnce = [
   'NewTransactionReturn',
   'QueryBlockArg',
@@ -28,7 +28,7 @@ const atOnce = [
 ] as const satisfies MessageName[];
 type AtOnce = (typeof atOnce)[number];
 
-/** The function that errors of these messages name. */
+/** The function name in the errors of these messages. */
 const places: Partial<Record<MessageName, string>> = {
   QueryTindexArg: 'boxQueryTindexArg',
   QueryTindexReturn: 'boxQueryTindexesReturn',
@@ -36,7 +36,7 @@ const places: Partial<Record<MessageName, string>> = {
   GetTransactionInBlockReturn: 'boxGetTransactionInBlockReturn',
 };
 
-/** Messages for which the reader's own exceptions are passed on. For others, they become `INVALID_PARAMS`. */
+/** Messages for which exceptions of the decoder are passed on. For all others, they become `INVALID_PARAMS`. */
 const passingOn: readonly MessageName[] = [
   'DownloadTransactionArg',
   'NewTransactionArg',

@@ -88,7 +88,7 @@ describe('a request', () => {
     expect(failed).toHaveBeenCalledTimes(1);
   });
 
-  it('fails when its connection ends, but not when another one does', async () => {
+  it('fails when its connection ends, but not when another connection ends', async () => {
     const peers = [samplePeers('general', { carry: () => undefined }), samplePeers()];
     peers[1][1].on('onQueryBlock', () => ({ block: null }));
     const closed = expect(peers[0][0].findBlock({ height: 7 })).rejects.toThrow('chainChannel closed');
@@ -289,7 +289,7 @@ describe('a peer that sends', () => {
   });
 });
 
-it('sends a busy peer no transactions without waiting for answers', async () => {
+it('stops sending transactions to a peer that has answered "busy", until the pause is over', async () => {
   const peers = samplePeers();
   const transaction = await sign(
     'SIGNATURE',

@@ -52,7 +52,7 @@ export abstract class ChannelEngine extends KnownPeer {
 
   private lastId = 0;
   private readonly pending = new Map<number, PendingRequest>();
-  /** Number of requests that were given up. As many late answers are no fault of the peer. */
+  /** The number of requests that were given up. The same number of late answers is no fault of the peer. */
   private givenUp = 0;
   private served = 0;
 
@@ -76,7 +76,7 @@ export abstract class ChannelEngine extends KnownPeer {
     return this._closed;
   }
 
-  /** Limits the time for a silent peer. */
+  /** Makes a request fail if the peer doesn't answer in time. */
   get defaultReqOptions(): RequestOptions | undefined {
     return { timeout: ({ chainChannel }) => this.chainChannelHelper.getChainChannelTimeout(chainChannel) };
   }
@@ -203,7 +203,8 @@ export abstract class ChannelEngine extends KnownPeer {
   }
 
   /**
-   * Milliseconds until the request for this answer could be sent. Cached, because sorting peers needs it very often.
+   * Estimates the milliseconds until the request for this answer can be sent. Cached, because sorting peers needs the
+   * time very often.
    */
   getApiMaybeQueueTime(answer: ChannelCommand): number {
     if (!isAnswer(answer)) return 0;

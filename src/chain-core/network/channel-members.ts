@@ -235,7 +235,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     return !!task;
   }
 
-  /** Releases the task after its last user. */
+  /** Gives a task to `use`. The task ends when its last user has finished. */
   async wrapParallelTask<T>(
     use: (helpers: TaskHelpers) => T | Promise<T>,
     taskId?: string,
@@ -251,7 +251,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     return this.wrapCbParallelTask(run, taskId, options);
   }
 
-  /** For users that call `done` themselves. */
+  /** Like `wrapParallelTask`, but `use` must call `done` itself when it has finished. */
   wrapCbParallelTask<T>(
     use: (helpers: TaskHelpers, done: () => void) => T,
     taskId = 'unknowParallelTask',

@@ -18,15 +18,16 @@ interface Command {
   readonly argument: MessageName;
   readonly answer: MessageName;
   /**
-   * The ability that the peer needs, and the error without it. For blobs, the peer must support the algorithm instead.
+   * The ability that a peer needs for this request. Without it, the request isn't sent, and fails with `refusal`. For
+   * blobs, the peer must support the hash algorithm instead.
    */
   readonly can?: keyof Capabilities;
   readonly refusal?: ErrorKey | { readonly text: string };
   /** The event that the host answers. If there is a `binaryEvent`, too frequent requests are answered with "busy". */
   readonly event: string;
-  /** Is tried first. Its handler returns the whole encoded answer. */
+  /** Emitted instead of `event` if the host listens to it. Its handler returns the whole encoded answer. */
   readonly binaryEvent?: string;
-  /** Fields of the host's result for the answer. If the first one is missing, the answer is "busy". */
+  /** The fields of the host's result that go into the answer. If the first one is missing, the answer is "busy". */
   readonly gives: readonly string[];
   /** Reads and checks the request even if the host has no handler for it. */
   readonly readAlways?: boolean;

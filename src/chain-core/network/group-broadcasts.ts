@@ -62,7 +62,10 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     };
   }
 
-  /** Returns the results of all peers. One that can't be reached doesn't stop the others. */
+  /**
+   * Returns the answer or the error of each peer. A peer whose clock is too far behind gets the transaction later, and
+   * is missing in the results.
+   */
   async broadcastTransaction(
     transaction: News,
     options: TransactionBroadcast = {},

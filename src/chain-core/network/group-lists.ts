@@ -98,7 +98,7 @@ export abstract class GroupLists extends GroupBroadcasts {
     return resultsOf(this.downloadTransactionsVerbose(ranges, options), list);
   }
 
-  /** The verbose forms also return messages about the progress. */
+  /** The methods called `…Verbose` also return messages about the progress. */
   queryTransactionsVerbose(
     query: TransactionListQuery,
     sort?: TransactionSort,
@@ -248,7 +248,7 @@ export abstract class GroupLists extends GroupBroadcasts {
 }
 
 type AskForPart = <Answer extends Outcome, Result>(part: {
-  /** Describes the part in errors. */
+  /** The part's position in the list, for errors. */
   readonly about: string;
   readonly details?: string;
   readonly filter: ChannelFilter;

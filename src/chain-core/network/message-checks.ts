@@ -26,10 +26,10 @@ type Check<Name extends MessageName> = (
 ) => void | Promise<void>;
 
 export const MAX_SIGNATURE_LENGTH = 128;
-/** A chain's prefix, then 20 bytes and a checksum of 4 in base 58. */
+/** An address has the chain's prefix, then 20 bytes and a checksum of 4 bytes in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
-/** In digits. Reading a number with millions of digits would block the node for many seconds. */
+/** The most digits of a number. Reading a number with millions of digits would block the node for many seconds. */
 const LONGEST_NUMBER = 1000;
 
 /** The checks of each message. Answers are only checked if they report success. */

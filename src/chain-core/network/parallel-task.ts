@@ -18,7 +18,10 @@ export interface ParallelTaskOptions {
 }
 
 export interface ChannelRequest {
-  /** If false, the peer counts as busy until the task ends, so that the next request goes to another peer. */
+  /**
+   * If false, the peer still counts as busy for some seconds after the request, so that the next request goes to
+   * another peer.
+   */
   readonly autoFreeChainChannel?: boolean;
   readonly filter?: ChannelFilter;
 }
@@ -45,7 +48,7 @@ const anyone: ChannelFilter = () => true;
 export class ParallelTask {
   readonly refs = new Set<unknown>();
   private readonly free: Set<ChainChannel>;
-  /** The busy peers, each with the grant that made it busy. */
+  /** The busy peers. The symbol stands for the latest request that got the peer: only that request frees it. */
   private readonly busy = new Map<ChainChannel, symbol>();
   private readonly waiters = new Set<Waiter>();
   private readonly timers = new Set<Promise<unknown>>();
@@ -133,7 +136,7 @@ export class ParallelTask {
     workCounts.set(channel, (workCounts.get(channel) ?? 0) + change);
   }
 
-  /** Gives the peer to the first request that waits for one like it. Otherwise the peer is free. */
+  /** Gives the peer to the first waiting request whose filter accepts it. If there is none, the peer is free. */
   private offer(channel: ChainChannel): boolean {
     if (!this.accepts(channel)) return false;
     for (const waiter of this.waiters) {
@@ -160,7 +163,8 @@ export class ParallelTask {
 
   private freeByForce(): void {
     for (const channel of this.free) if (this.offer(channel)) return;
-    // Some of them may never answer, but which? So a random part of them gets new work, and seldom all at once.
+    // Some busy peers may never answer, but nobody knows which. So a random number of them, at least one, gets new
+    // work.
     const from = Math.floor(this.busy.size * Math.random());
     for (const channel of [...this.busy.keys()].slice(from)) this.freeChainChannel(channel);
   }

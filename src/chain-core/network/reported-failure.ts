@@ -4,7 +4,7 @@ import type { Exception as AnyException } from '#toolkit/exceptions';
 
 const { BusyException, ResponseException } = moduleExceptions('CHANNEL');
 
-/** Keep a peer's errors from filling the log, and from taking long to read. */
+/** Limits for the errors that a peer sends: long ones would fill the log and take long to read. */
 const LONGEST_MESSAGE = 1000;
 const LONGEST_DETAIL = 10_000;
 

@@ -4,7 +4,9 @@ import { EasyMap } from '#toolkit/collections';
 /** When a peer may send the same request again, in milliseconds after the answer. */
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
-  /** A request with more than this left of the lock is refused. A later one is answered with "busy". */
+  /**
+   * A request that comes while more than this time of the lock is left is refused. Later, it is answered with "busy".
+   */
   readonly refuseTimespan: number;
 }
 

@@ -7,7 +7,10 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 
-/** The transaction and all that take effect with it, inner ones first: the chain must not have them already. */
+/**
+ * The transaction and all that take effect with it, inner ones first. Hosts refuse it if the chain already has any of
+ * them.
+ */
 export interface RepeatInfo {
   readonly minHeight: number;
   readonly count: number;
@@ -17,7 +20,10 @@ export interface RepeatInfo {
 /** Finds what promises hold and what macro calls result in. Caches both if the host has a `memoryCache`. */
 @Injectable('complexTransactionLogicHelper', { dependencies: [TransactionCore, HostHelpers] })
 export class ComplexTransactionLogicHelper {
-  /** The inputs of each cached result. The key isn't enough: a call in a template has one signature for all inputs. */
+  /**
+   * The inputs of each cached result. A macro call inside a template keeps its signature when the inputs change, so the
+   * cache key alone could find a result for other inputs.
+   */
   private readonly valuesOf = new WeakMap<object, string>();
 
   constructor(

@@ -181,7 +181,7 @@ export class HelperLogicVerifier {
     ensure(!hasFrozen, 'POSSESS_FROZEN_ASSET_EXCEPT_CHAIN_ASSET');
   }
 
-  // Possessions: despite their names, these throw if the account has one
+  // Possessions: despite their names, these methods throw if the account has such a possession
 
   readonly isDAppPossessor = this.possession('isDAppPossessor', 'DApp id possessor');
   readonly isLnsPossessorOrManager = this.possession(
@@ -195,7 +195,10 @@ export class HelperLogicVerifier {
     'Certificate applicant or possessor',
   );
 
-  /** Throws if the account has any of the above. @param ignored a kind of possession that it may have. */
+  /**
+   * Throws if the account has a possession of any kind.
+   * @param ignored a kind of possession that the account may have.
+   */
   async isChainAssetPossessor(
     address: string,
     config?: Config,

@@ -54,7 +54,10 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     if (takesEffect) book.close();
   }
 
-  /** Judges all in the order in which they take effect: what they release comes last, on the home chain at once. */
+  /**
+   * Judges the transactions in the order in which they take effect. What promises and macro calls release comes last,
+   * except on the home chain, where it is judged at once.
+   */
   async judgeAllCarried(transactions: readonly Transaction[]): Promise<void> {
     const released = this.generation === 'homeChain' ? undefined : (this.released ?? []);
     for (const carried of transactions) {

@@ -265,7 +265,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
   checkOnChainHeight(certificateId: string, height: number): void {
     const { prop, target, issuedAt } = issueOf(certificateId);
-    // NaN, for an id without a height, passes.
+    // An id without a height gives NaN, and passes.
     ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 

@@ -38,7 +38,7 @@ export const amountEffects = {
     });
   },
 
-  /** Credits nobody in the book, so this transaction can't spend the amount: only later ones can. */
+  /** Credits nobody in the book, so the released amount can't be spent before this transaction has been applied. */
   async unfrozenAsset({ assetInfo, frozenId, recipientId, amount }, judgment) {
     const { magic, assetType } = assetInfo;
     const frozen = await claimable(judgment, recipientId, frozenId, assetInfo);

@@ -139,7 +139,7 @@ function factoryOf({ verifiers, book, height }: Judgment, source: Source, factor
   return isEntityFactoryExist(sourceChainName, sourceChainMagic, factoryId, height, book);
 }
 
-/** Refuses a wrong copy of the factory: the copy told the transaction's signer what an entity costs. */
+/** Refuses a wrong copy of the factory. The signer of the transaction saw the price of an entity in this copy. */
 function checkFactory({ transaction }: Judgment, factory: EntityFactory, label: string): void {
   const [record] = transaction.asset.values as { readonly entityFactory?: IssueEntityFactoryModel }[];
   const copy = record.entityFactory?.toJSON();

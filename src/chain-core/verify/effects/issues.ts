@@ -182,7 +182,7 @@ async function checkManager(judgment: Judgment, address: string): Promise<void> 
   ensure(!account || !helper.isFrozen(account), 'ACCOUNT_FROZEN', { address, errorId });
 }
 
-// Records: strangers choose the values, so one can be called "constructor"
+// Records of location names. Strangers choose the values, and one may be "constructor".
 
 type Records = LocationName['records'];
 

@@ -61,7 +61,7 @@ export const accountVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** Refuses a wrong copy of the DApp: the copy told the transaction's signer the price, and who gets it. */
+/** Refuses a wrong copy of the DApp. The signer of the transaction saw the price and its recipient in this copy. */
 async function checkDApp(
   { book, transaction }: Judgment,
   copy: DAppModel,

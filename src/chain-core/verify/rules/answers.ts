@@ -10,7 +10,7 @@ import type { Judgment } from '../judgment';
  * could take what was never offered.
  */
 
-/** Finds the earlier transaction, also inside another one. */
+/** Finds the earlier transaction, even if another transaction carried it. */
 export async function findAnswered<Key extends TransactionTypeKey>(
   judgment: Judgment,
   key: Key,
@@ -45,7 +45,7 @@ export async function expectType<Key extends TransactionTypeKey>(
 
 /**
  * Refuses an answer whose recipient isn't the sender of the earlier transaction.
- * @param joint stands between type and field in refusals. Without it, they show only the field.
+ * @param joint separates transaction and field in refusals. If it is empty, refusals name only the field.
  */
 export function checkAddressee(
   { transaction }: Judgment,

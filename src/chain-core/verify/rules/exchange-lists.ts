@@ -90,7 +90,7 @@ function checkPriceOfSome(
   }
   if (!isAsset({ parentAssetType } as Item))
     return ensure(paid === '1', 'PROP_SHOULD_EQ_FIELD', { prop, field: '1', target });
-  // The price is paid once per thing, but never for certificates: whoever took only certificates would pay nothing.
+  // The payment is made once for each thing except certificates, so taking only certificates would cost nothing.
   const isCounted = taken.some((item) => item.parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
   ensure(isCounted, 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
   for (const { toExchangeAssetPrealnum: amount, assetExchangeWeightRatio: ratio } of entries) {
@@ -101,7 +101,7 @@ function checkPriceOfSome(
     checkPaid(`beExchangeAsset.${prop}`, paid, BigInt(price), 'beExchangeAnyMulti');
 }
 
-/** For acceptances that take everything, and pay for everything. */
+/** For acceptances that take everything that is offered, and pay everything that is wanted. */
 export function matchMultiAll(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI_ALL'>,

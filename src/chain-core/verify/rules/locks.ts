@@ -6,7 +6,7 @@ interface Claimed {
   readonly taxInformation?: { readonly taxCollector: string };
 }
 
-/** Names for `locks`: a DApp id, location name or entity, and who gets its tax. Amounts and certificates need none. */
+/** Locks on a DApp id, location name or entity, and on the account that gets its tax. Other things need no locks. */
 export function claimed({ parentAssetType, assetType, taxInformation }: Claimed): (string | undefined)[] {
   const { DAPP, LOCATION_NAME, ENTITY } = PARENT_ASSET_TYPE;
   const isClaimed = [DAPP, LOCATION_NAME, ENTITY].includes(parentAssetType);

@@ -123,7 +123,9 @@ async function checkAuthority(judgment: Judgment, authority: DocumentSignature):
   ensure(!signSignature, 'CAN_NOT_CARRY_SECOND_SIGNATURE', named);
 }
 
-/** Refuses an account that has anything else, except certificates: it is frozen for good. */
+/**
+ * Refuses an account that has more than the main asset and certificates: the migration freezes the account for good.
+ */
 async function checkLeavesNothing(judgment: Judgment): Promise<void> {
   const { book, transaction } = judgment;
   const { senderId } = transaction;

@@ -46,7 +46,7 @@ function checkCopy(
   const [signing, trusting] = ['SignForAssetTransaction', 'TrustAssetTransaction'];
   const place = isDunmore ? signing : `${signing}.asset.signForAsset`;
   const originalPlace = isDunmore ? trusting : `${trusting}.asset.trustAsset`;
-  // Dunmore needs no check: nothing is frozen for a wrong sender.
+  // Dunmore needs no check here: no frozen amount is found under a wrong sender, so the signing fails anyway.
   ensure(isDunmore || trustSenderId === senderId, 'SHOULD_BE', {
     to_compare_prop: `trustSenderId ${trustSenderId}`,
     be_compare_prop: `trustSenderId ${senderId}`,

@@ -26,7 +26,7 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   readonly outcome?: Check<Key>;
   /** What only one transaction at a time may claim. Hosts don't judge two at once that have one of these in common. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
-  /** Set if an account may answer the same transaction only once. Its words are for the refusal. */
+  /** Set if an account may answer the same transaction only once. The two texts appear in the refusal. */
   readonly answersOnce?: { readonly action: string; readonly answered: string };
   /** Events that this type ignores, by generation. */
   readonly ignored?: Partial<PerGeneration<readonly ApplyEventName[]>>;
