@@ -151,7 +151,7 @@ it("accepts only signatures of the chain's authorities", async () => {
   );
 });
 
-it('can be signed by other software, which signs its compact JSON text', async () => {
+it('accepts a signature that other software made for the compact JSON text', async () => {
   const certificate = helper.combineMigrateCertificateBody({
     senderId,
     recipientId,

@@ -56,7 +56,7 @@ export const FIELD_VERSION = '1';
 
 const chainId: Converter<MigrateChainInfo> = (field) => ({
   encode({ magic, chainName, genesisBlockSignature }) {
-    textsIn({ chainName, magic, genesisBlockSignature }); // refuses the first missing value, in this order
+    textsIn({ chainName, magic, genesisBlockSignature }); // the order decides which missing value the error names
     return joined([magic, chainName, genesisBlockSignature]);
   },
   decode(text) {

@@ -4,7 +4,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 
-/** The signature of a JSON document, in hex. The second pair is for accounts with a pay secret. */
+/** The signature of a JSON document, in hex. Accounts with a pay secret also sign with a second key. */
 export interface DocumentSignature {
   readonly publicKey: string;
   readonly signature: string;

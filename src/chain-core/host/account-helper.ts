@@ -42,7 +42,7 @@ const operations = {
 
 type Operation = keyof typeof operations;
 
-/** All operations of the host. A getter as additional last argument replaces that of the host. */
+/** All operations of the host. A caller can pass a getter as the last argument, to ask this getter instead. */
 type Forwarder = {
   readonly [Name in Operation]: (
     ...args: [...Parameters<AccountGetterHelper[Name]>, getter?: AccountGetterHelper]

@@ -42,7 +42,7 @@ it('supports the blob operations that the host has', async () => {
   });
 });
 
-it('on Dunmore, opens a blob once, and gives each reader an own descriptor', async () => {
+it('on Dunmore, opens a blob once for all readers, and numbers the descriptors of each reader from 1', async () => {
   vi.useFakeTimers();
   const blobSha256Reader = hostReader();
   const helper = Resolve(DunmoreBlobHelper, sampleModules('dunmore', { host: { blobSha256Reader } }));

@@ -17,7 +17,10 @@ import { EventEmitter } from '#toolkit/emitters';
 
 type AmountInfo = ApplyEvents['asset'];
 
-/** Which changes count as moved: "fee" and "always" all of them, "debit" only amounts that leave an account. */
+/**
+ * Which amounts of an event count as moved: with "always" all, with "debit" only those that leave an account. "fee" is
+ * like "always", and also adds to the total of the fees.
+ */
 export type Movement = 'fee' | 'debit' | 'always';
 
 /** Adds up the changes of one block's transactions. It lives until the last `unref`. */
@@ -118,7 +121,7 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
   }
 }
 
-/** Counts a transaction only once per block, under the first asset that it moves: that of its fee. */
+/** Counts a transaction only once per block: under the asset of its fee, which every transaction moves first. */
 export class ChainStatisticsInfo extends BlockStatisticsInfo {
   private readonly subIdMap = new Set<string>();
   private readonly typeSubIdMap = new Set<string>();

@@ -11,7 +11,7 @@ export interface HostModules {
   readonly transactionGetterHelper: TransactionGetterHelper;
   readonly blockGetterHelper: BlockGetterHelper;
   readonly blockTickGetterHelper: BlockTickGetterHelper;
-  /** Caches results that several verifiers of the home chain need. */
+  /** Caches the transactions that come from promises and macro calls, because several checks need them. */
   readonly memoryCache: MemoryCache;
   readonly blobSha256Reader: BlobSha256Reader;
   readonly blobSha256Writer: BlobSha256Writer;
@@ -35,7 +35,7 @@ export interface AccountInfo {
   equityInfo?: { round: number; equity: string };
   /** Only on the home chain, where the record of an account contains its balances. */
   assets?: AccountAssets;
-  /** The figures that decide the elections of a round. */
+  /** The figures by which the next round's forgers are ranked. */
   readonly vote?: bigint;
   readonly productivity?: number;
   readonly producedblocks?: number;
@@ -66,7 +66,7 @@ export interface IssuedAsset {
   readonly circulatedAssetPrealnum?: bigint;
 }
 
-/** Assets that a transaction of the account has frozen until others claim them. */
+/** An amount that a transaction of the account has frozen, until it is claimed or released. */
 export interface FrozenAsset {
   readonly sourceChainName: string;
   readonly sourceChainMagic: string;
@@ -87,12 +87,12 @@ export interface Possession {
   readonly status: number;
   /** The signature of the transaction that froze it. */
   readonly frozenId?: string;
-  /** The account that had it issued. */
+  /** The sender of the transaction that issued the holding. */
   readonly applyAddress: string;
 }
 
 export interface DApp extends Possession {
-  /** 0 if its users have to pay. */
+  /** 0 if users have to pay `purchaseAsset`, 1 if the DApp is free. */
   readonly type: number;
   readonly purchaseAsset?: string;
 }
@@ -121,7 +121,7 @@ export interface Entity extends Possession {
   readonly entityId: string;
   readonly factoryId: string;
   readonly issueId: string;
-  /** Each new owner of the entity pays this amount to the account that had it issued. */
+  /** At each change of the entity's owner, the previous owner pays this amount to `applyAddress`. */
   readonly taxAssetPrealnum: string;
 }
 
@@ -156,7 +156,10 @@ export interface AccountGetterHelper {
   getCertificate(magic: string, certificateId: string, height: number): Found<Certificate>;
 
   getChain(magic: string): Found<KnownChain>;
-  /** Finds a magic that is already taken. The next two do the same for chain names, asset types and user names. */
+  /**
+   * Finds a magic that is already taken. `getCurrency` does the same for asset types and chain names, `getAlias` for
+   * user names.
+   */
   getMagic(magic: string): Found<object>;
   getCurrency(assetTypeOrChainName: string): Found<object>;
   getAlias(alias: string): Found<object>;
@@ -214,7 +217,10 @@ export interface TransactionGetterHelper {
     range: HeightRange,
   ): MaybePromise<number>;
   countTransactionInUntreatedBySignature(senderId: string, signature: string): MaybePromise<number>;
-  /** Whether the sender has already answered the transaction with the signature `storageValue`, within the range. */
+  /**
+   * Whether the sender has already answered a transaction within the range. `storageValue` is the signature of the
+   * answered transaction.
+   */
   checkSecondaryTransaction(answer: {
     readonly senderId: string;
     readonly storageValue: string;
@@ -253,7 +259,7 @@ export interface BlockGetterHelper {
   /** Returns all votes, by voter and delegate. */
   getVoteRecords(): MaybePromise<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
 
-  // Optional: without them, the core reads whole blocks.
+  // Optional. Without the first two functions, the core reads whole blocks instead.
   getBlockGeneratorPublicKeyBufferByHeight?(height: number): Found<Uint8Array>;
   getBlockSignatureByHeight?(height: number): Found<Uint8Array>;
   getCurrentGenerateBlock?(): Found<BlockModel>;
@@ -268,7 +274,7 @@ export interface ReplayingBlockInfo {
   readonly chainChannelGroup: object;
 }
 
-/** Stores what a block earns. */
+/** Stores the rewards of blocks, and the figures of each round. */
 export interface BlockTickGetterHelper {
   updateForgingAccount(block: BlockModel, amount: bigint): MaybePromise<void>;
   updateVotingAccount(block: BlockModel, rewards: Readonly<Record<string, bigint>>): MaybePromise<void>;

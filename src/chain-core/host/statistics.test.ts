@@ -72,7 +72,7 @@ it('use another configuration if one is given, until the last `unref`', () => {
   expect(helper.getConfig()).toBe(own);
 });
 
-it('count issues and releases as moved, and add accounts to the earlier ones', () => {
+it('count issued and released amounts as moved, and add new accounts to the earlier total', () => {
   const { info, apply } = block('general', new StatisticInfoModel({ totalAccount: 5 }));
   apply('a', 'issueAsset', 'x', '100', 'NEW');
   apply('b', 'unfrozenAsset', 'x', '3');
@@ -94,7 +94,7 @@ it('live until the last `unref`', () => {
   expect(helper.getStatisticsInfoByBlock('block')).toBeUndefined();
 });
 
-it('refuse a new asset on Dunmore if the numbers have a gap', () => {
+it('refuse a new asset on Dunmore if the numbers of the known assets have a gap', () => {
   const asset = (index: number) => ({ magic: 'M', assetType: `A${index}`, index });
   const source = DunmoreStatisticInfoModel.fromObject({
     assetStatisticHashMap: { 0: asset(0), 2: asset(2) },

@@ -14,11 +14,11 @@ export interface Generation {
    */
   readonly delegates: boolean;
   readonly certificates: boolean;
-  /** The name of the field with a transaction's number. */
+  /** The name of the field that numbers the transactions in blocks. */
   readonly place: 'tIndex' | 'index';
   /** How messages identify a blob: by its hash as hex text, or as bytes. */
   readonly blobHash: 'text' | 'bytes';
-  /** Blocks have their transactions and the totals of these in a section, `transactionInfo`. */
+  /** Blocks contain their transactions and the totals in a section, `transactionInfo`. */
   readonly section: boolean;
   /** Blocks count their transactions by type. */
   readonly countsTypes: boolean;

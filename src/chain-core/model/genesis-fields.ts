@@ -179,6 +179,6 @@ function parameterKeys(generation: Generation) {
 export const genesisKeys: PerGeneration<readonly (keyof GenesisParameters)[]> = {
   general: parameterKeys(GENERATIONS.general),
   homeChain: parameterKeys(GENERATIONS.homeChain),
-  // Dunmore has the same parameters, even `maxBlobSizePerTransaction`, which its documents lack.
+  // Dunmore has the parameters of `general`, even `maxBlobSizePerTransaction`, which Dunmore's documents lack.
   dunmore: parameterKeys(GENERATIONS.general),
 };

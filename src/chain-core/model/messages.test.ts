@@ -11,10 +11,7 @@ import type { MessageModel, ModelClass } from './wire/message-model';
 
 type Plain = Record<string, unknown>;
 
-/**
- * Makes messages for the other library: either with all fields, each with another value, or with the required ones
- * only.
- */
+/** Makes sample messages for protobufjs: with a different value in every field, or with the required fields only. */
 class Sampler {
   private value = 100;
 

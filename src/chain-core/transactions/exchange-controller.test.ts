@@ -31,7 +31,7 @@ it.each([
   [1n, '1'],
   [99n, '103'],
   [100n, '105'],
-])('quotes a least fee of %s at %s', async (least, quoted) => {
+])('quotes a minimum fee of %s at %s', async (least, quoted) => {
   const calculation = vi.spyOn(controller, 'calcLeastFee' as never) as Mock<() => unknown>;
   calculation.mockReturnValue(least);
   expect(await controller.getCreateToExchangeAnyTransactionMinFee({}, offer)).toBe(quoted);

@@ -48,7 +48,7 @@ export type WantedItem = JsonOf<BeExchangeAssetV1Model>;
 export type Gift = Omit<JsonOf<GiftAnyModel>, 'cipherPublicKeys'>;
 export type Grab = Omit<JsonOf<GrabAnyModel>, 'giftAny'>;
 
-/** Makes signed transactions with entities, exchanges and gifts in JSON, and quotes their least fees. */
+/** Makes signed transactions with entities, exchanges and gifts in JSON, and quotes their minimum fees. */
 @Injectable('exchangeTransactionCtrl')
 export class ExchangeTransactionCtrl extends TransactionCreatorBase {
   readonly createIssueEntityFactoryTransactionJSON = this.creatorOf(issueEntityFactory);
@@ -82,7 +82,7 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
     };
   }
 
-  /** Quotes 5% more than the least fee, because the digits of the fee make the transaction longer. */
+  /** Quotes 5% more than the minimum fee, because the digits of the fee make the transaction longer. */
   private minFeeOf<Records extends readonly object[]>(operation: Operation<Records>) {
     return async (
       transaction: Omit<ExchangeTransactionArgs, 'fee'>,
@@ -112,7 +112,7 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
 interface Operation<Records extends readonly object[]> {
   readonly key: TransactionTypeKey;
   readonly recipient: 'none' | 'one' | 'range';
-  /** The fee in the trial transaction that finds out the least fee. */
+  /** The fee in the trial transaction that measures the minimum fee. */
   readonly measuredFee?: 'AUTO';
   asset(records: Records, context: { chain: Source; transactionSignature?: string }): object;
 }

@@ -6,8 +6,8 @@ import { toBigInt, type FractionLike } from '#toolkit/exact-numbers';
 import type { RecordOf } from './types/type-rules';
 
 /**
- * The bytes that a transaction pays for, if not simply its own. It also pays for the bytes of its blobs. All nodes must
- * compute the same fees, which are in the smallest unit of the chain's main asset.
+ * How many bytes transactions of these types pay for; all other types pay for their own size. Blobs are added to both.
+ * All nodes must compute the same fees, which are in the smallest unit of the chain's main asset.
  */
 const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
   // Grabs and signatures for a trust are free: the gift or trust pays for each of them, at the largest size.
@@ -53,7 +53,7 @@ export function feeOfBytes(byteLength: number, feePerByte: FractionLike): bigint
 }
 
 /**
- * The least fee that nodes accept.
+ * The minimum fee that nodes accept.
  * @param byteLength the size of the signed transaction.
  * @param feePerByte the rate of a node that demands more than its chain.
  */
@@ -76,7 +76,7 @@ export function advanceFee(rates: Rates, key: TransactionTypeKey, record: object
   return feeOfBytes(bytes, rates.minTransactionFeePerByte);
 }
 
-/** The least fee that wallets pay. Nodes accept some answers for free, but wallets pay for their bytes. */
+/** The minimum fee that wallets pay. Nodes accept some answers for free, but wallets pay for their bytes. */
 export function priceOf(
   rates: Rates,
   key: TransactionTypeKey | undefined,
@@ -121,7 +121,7 @@ export function automaticFee(
   const least = enough(0n);
   const adjusted = modes.reduce(adjust, least);
   if (provisional > adjusted) return larger(provisional, least);
-  // A fee below the least one is intended: the user has set a factor below 1.
+  // A fee below the minimum is intended: the user has set a factor below 1.
   return adjusted < least ? adjusted : enough(adjusted);
 }
 

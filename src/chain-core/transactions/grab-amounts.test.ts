@@ -62,7 +62,7 @@ it('derives the random number from the grabber, the block, the gift and its send
   expect(await draw(2n ** 128n, 2)).toBe(BigInt(`0x${digest.digest('hex')}`));
 });
 
-it('gives all to a single grabber, one unit if there are fewer than grabs, and never more than the gift', async () => {
+it('gives all to a single grabber, one unit if there are too few for all, and never more than the gift', async () => {
   expect(await draw(987n, 1)).toBe(987n);
   expect(await draw(5n, 10)).toBe(1n);
   expect(helper.calcGrabAverageGiftAssetNumber('5', 10)).toBe(1n);

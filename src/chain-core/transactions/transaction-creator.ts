@@ -23,8 +23,8 @@ export interface RecipientRange {
 
 export interface TransactionBodyOptions {
   /**
-   * An amount, or "AUTO" for the least fee. "AUTO:*1.5,>2000" multiplies the least fee and then sets a minimum, in this
-   * order.
+   * An amount, or "AUTO" for the minimum fee. "AUTO:*1.5,>2000" multiplies the minimum fee by 1.5, then raises it to
+   * at least 2000.
    */
   readonly fee: string;
   readonly recipientId?: string | RecipientRange;
@@ -67,7 +67,7 @@ export class TransactionCreatorBase {
   readonly createUsernameTransaction = this.creatorFor('USERNAME');
   readonly createTransferAssetTransaction = this.creatorFor('TRANSFER_ASSET');
   readonly createTransferAnyTransaction = this.creatorFor('TRANSFER_ANY');
-  /** Destroys main assets of the issuer. */
+  /** The sender pays for the factory in the main asset, and the paid amount is destroyed. */
   readonly createIssueEntityFactoryTransaction = this.creatorFor('ISSUE_ENTITY_FACTORY_V1');
   readonly createIssueEntityTransaction = this.creatorFor('ISSUE_ENTITY');
   readonly createIssueEntityMultiTransaction = this.creatorFor('ISSUE_ENTITY_MULTI');
@@ -99,7 +99,7 @@ export class TransactionCreatorBase {
   }
 
   /**
-   * The least fee for such a transaction from an account with a pay secret. Measures the transaction of a made-up
+   * The minimum fee for such a transaction from an account with a pay secret. Measures the transaction of a made-up
    * account, so that callers need no secrets.
    * @param fee the fee in that transaction. Its digits count, and gifts with a too small fee are refused.
    */
@@ -109,7 +109,7 @@ export class TransactionCreatorBase {
     asset: object,
     fee = '1',
   ): Promise<bigint> {
-    const secrets = { mainSecret: 'sender', paySecret: '0' }; // its address has the full length
+    const secrets = { mainSecret: 'sender', paySecret: '0' }; // the account's address has the full length
     const transaction = await this._createSomeTransaction(key, secrets, { ...options, fee }, asset);
     return priceOf(this.config, key, transaction, transaction.getBytes().length);
   }

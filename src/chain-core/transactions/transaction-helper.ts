@@ -304,7 +304,10 @@ export class TransactionHelper extends TypeStrings {
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
   }
 
-  /** The last height at which it can be released. Stakes and deposits for entities never expire: they would be lost. */
+  /**
+   * The last height at which anything that the transaction froze can be released. Stakes and deposits for entities
+   * never expire: they would be lost.
+   */
   getTransactionMaxEffectiveHeight(transaction: Transaction): number {
     const key = this.keyOf(transaction.type);
     const isForEver = key === 'STAKE_ASSET' || key === 'ISSUE_ENTITY' || key === 'ISSUE_ENTITY_MULTI';

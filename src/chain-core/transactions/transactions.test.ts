@@ -132,7 +132,7 @@ describe('fees', () => {
     expect(transactionHelper.calcTransactionMinFeeByMaxBytes(2)).toBe(2457600n);
   });
 
-  it('are quoted at twice the least fee, without the secrets of the account', async () => {
+  it('are quoted at twice the minimum fee, without the secrets of the account', async () => {
     const assetInfo = { sourceChainMagic: 'W2RHN', assetType: 'CLQ', amount: '9'.repeat(17) };
     const quote = Number(await controller.getTransferTransactionMinFee({ transaction: {}, assetInfo }));
     const longer = { transaction: { remark: { memo: 'ten letters' } }, assetInfo };

@@ -43,7 +43,7 @@ test.each([
   expect(refusal).toMatchObject({ errorMessage: 'fee is not enough', code: 5, minFee: raised });
 });
 
-test('leaves other refusals unchanged', async () => {
+test('turns no other refusal into a fee error', async () => {
   vi.stubGlobal('fetch', async () =>
     Response.json({ success: false, error: { message: 'no' }, minFee: 'x' }),
   );

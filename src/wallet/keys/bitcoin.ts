@@ -81,7 +81,7 @@ export interface BitcoinOutput {
   readonly txid: string;
   readonly vout: number;
   readonly value: string;
-  /** The whole transaction that contains the output: it proves the value. Legacy addresses cannot spend without it. */
+  /** The transaction that created the output. It proves the value, and legacy addresses can't spend without it. */
   readonly txHex?: string;
 }
 
@@ -144,8 +144,8 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
         if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
         return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
       }
-      // The server may lie about values, and a signature vouches only for its own output's. So refuse an output without
-      // its transaction, unless the caller can't read any.
+      // The server may lie about values, and a signature covers only the value of the output that it spends. So refuse
+      // an output without its transaction, unless the caller can't read transactions.
       if (sender.type === 'pkh' || transfer.readTransaction)
         throw new Error(`the transaction ${txid} is needed to prove its output`);
       const witnessUtxo = { script: sender.script, amount: BigInt(value) };

@@ -101,7 +101,7 @@ async function correctionsOf(
   for (const position of positions) {
     const distances = list.map((word) => editDistance(words[position], word));
     const least = Math.min(...distances);
-    // A word with no letter in common is not near. That is always so with Chinese characters.
+    // No word is near if none shares a letter with the typed word. Chinese characters never share a letter.
     const nearest = least < words[position].length ? list.filter((_, i) => distances[i] === least) : [];
     versions = versions.flatMap((version) => nearest.map((word) => version.with(position, word)));
   }

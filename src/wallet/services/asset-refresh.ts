@@ -62,8 +62,7 @@ export class AssetRefresh {
       reported = Object.values(answer.assets[service.config.magic] ?? {}).map(
         ({ assetType, assetNumber: amount, iconUrl: icon }) => ({ assetType, amount, icon }),
       );
-      // An empty list may come from a server that lags behind, so ask for each balance: an owner of coins must not read
-      // 0.
+      // An empty list may come from a server that lags behind, so ask for each balance before showing 0.
       if (reported.length === 0) {
         const held = assets.filter(({ amount }) => amount !== '0');
         const left = await Promise.all(

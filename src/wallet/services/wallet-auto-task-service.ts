@@ -32,8 +32,8 @@ export class WalletAutoTaskService {
   private task?: Task;
 
   /**
-   * Sends the address's waiting transactions again in every round, and no longer those of the previous address. Serves
-   * all chains, despite its name.
+   * Regularly sends the address's waiting transactions again, and no longer those of the previous address. Serves all
+   * chains, despite its name.
    */
   startLarkspireChainAutoBroadcast(chain: string, address: string): void {
     const service = this.chains.chainConfig_Map.get(chain)?.service;

@@ -459,7 +459,7 @@ it('matches amounts to tokens by their contracts, and lists known tokens that a 
 it.each([
   [CHAIN_NAME.Ethereum, '0xAB', '0xab', '0xAB'],
   [CHAIN_NAME.Ethereum, '0xAB', '0xcd', '0xcd'],
-  [CHAIN_NAME.Pellor, undefined, '0xcd', undefined], // assets there have no contracts
+  [CHAIN_NAME.Pellor, undefined, '0xcd', undefined], // assets of internal chains have no contracts
 ])(
   'a new token on %s replaces a listed one of the same name if its contract is another',
   async (chain, known, added, left) => {

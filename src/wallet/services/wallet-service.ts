@@ -257,7 +257,7 @@ export class WalletService {
   }
 
   async mainWalletSignOut(): Promise<void> {
-    // Completions and imports must not store a key after the stores are cleared.
+    // Wait for the imports and the background work to end: they must not store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
     const stopping = [this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports];
     this.walletStore.lock.abandon();

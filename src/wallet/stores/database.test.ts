@@ -30,7 +30,7 @@ it('a window whose release is older than the data reloads once, then reports tha
 });
 
 it('names another window that blocks an upgrade, and opens the data once that window is closed', async () => {
-  const held = await openDB('held', 1); // ignores requests to close, like a sleeping window
+  const held = await openDB('held', 1); // never closes when asked to, like a window that the browser has put to sleep
   const database = new Database('held', 2, ['table']);
   const table = database.table<number>('table');
   vi.useFakeTimers({ toFake: ['setTimeout'] });

@@ -30,8 +30,8 @@ export class KeyLock implements DataKey {
   /** Emits when a caller has to wait for the owner to sign in. */
   readonly awaited$ = new Subject<void>();
   /**
-   * The only lasting reference to the unlocked key: `RecordProtection` drops what it has derived from the key with this
-   * array.
+   * The unlocked key. Keep no other lasting reference to this array: the keys that `RecordProtection` derives from it
+   * are forgotten only together with the array.
    */
   private held?: Uint8Array;
   private opening = new PromiseOut();
@@ -102,7 +102,7 @@ export class KeyLock implements DataKey {
   }
 
   private async accept(stored: LockedKey, text: string): Promise<boolean> {
-    if (!/^[\da-f]{64}$/.test(text)) return false; // decrypted with a wrong password
+    if (!/^[\da-f]{64}$/.test(text)) return false; // the password was wrong, so the decrypted text is no key
     const key = hexToBytes(text);
     if (!(await isKeyOf(stored, key))) return false;
     this.hold(key);

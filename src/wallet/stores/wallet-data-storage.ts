@@ -413,7 +413,8 @@ export class WalletDataStorage {
       this.logger.error(error);
     }
     const conversion = this.protectPlainRecords().catch((error: unknown) => this.logger.error(error));
-    // A locked key lets the conversion wait until the owner signs in, so nothing else must wait for the conversion.
+    // While the key is locked, the conversion waits for the owner to sign in, so nothing else must wait for the
+    // conversion.
     if (!(await this.key.isClosed())) await conversion;
   }
 

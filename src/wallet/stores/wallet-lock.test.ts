@@ -260,7 +260,7 @@ it('signing in with the old password while another window changes it does not br
   await create(start(), ON);
   const keys = new BrowserKeyStore();
   const read = keys.read.bind(keys);
-  const delays = [0, 0, 100]; // for the reads at its start, for opening the key, and after the other window's change
+  const delays = [0, 0, 100]; // for each read: at the start, to open the key, and after the other window's change
   keys.read = (alias) => sleep(delays.shift() ?? 0).then(() => read(alias));
   const other = start();
   await other.lock.signIn('old');
@@ -488,7 +488,7 @@ it('only the first restart after a change of language opens the key without the 
 });
 
 describe('a fingerprint', () => {
-  it("opens the key if it is the owner's, or needs an unlocked key if the phone can't protect a copy", async () => {
+  it("opens the key if it is the owner's, but needs an unlocked key if the phone can't protect a copy", async () => {
     const own = phone();
     await create(start(new PhoneKeyStore(own)), BY_FINGER);
     const store = start(new PhoneKeyStore(own));

@@ -126,8 +126,8 @@ export class WalletLock {
     const stored = key && (await this.key.storedFormOf(key));
     const fields: Partial<WithTypedPassword<Walleter>> = {};
     if (!isSameHash(known, current.password)) {
-      // Another window may have changed the password since. But if the newest lock opens with the typed password, a
-      // change to this password was interrupted: finish it.
+      // Another window may have changed the password since. But if the typed password opens the newest lock, a change
+      // to the typed password was interrupted: finish it.
       if (!(await this.key.open(typed, Promise.resolve(false)))) return;
       fields.password = typed;
     } else if (key && !isSettled(stored)) {

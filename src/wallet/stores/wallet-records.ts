@@ -20,7 +20,7 @@ export interface Walleter {
   fingerprint?: boolean;
 }
 
-/** The identity wallet as it may be read before its owner has signed in: without phrases, also in the active wallet. */
+/** The identity wallet without its phrase, as it may be read before the owner signs in. */
 export type PublicWalleter = Omit<Walleter, 'mnemonic'>;
 
 /** Fields of both kinds of wallets. */

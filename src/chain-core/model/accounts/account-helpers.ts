@@ -77,8 +77,8 @@ export class AccountBaseHelper {
 }
 
 /**
- * `present` is for the functions whose names end in `V2`, `first` for the others. The home chain has only ever had one
- * form.
+ * How a pay secret's key is derived: `present` is for the functions whose names end in `V2`, `first` for all others.
+ * The home chain has never changed the form.
  */
 const paySecretForms: PerGeneration<Record<'first' | 'present', SecondKeyForm>> = {
   general: { first: 'digest', present: 'v2' },

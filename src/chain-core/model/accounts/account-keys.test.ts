@@ -109,7 +109,7 @@ describe('encrypted messages', () => {
     );
   });
 
-  it('can only be decrypted by the two accounts, each with its own nonce', () => {
+  it('can only be decrypted by sender and recipient, and only with their own nonce', () => {
     const message = utf8('meet me');
     const first = asymmetricEncrypt(message, bob.publicKey, alice.secretKey);
     const second = asymmetricEncrypt(message, bob.publicKey, alice.secretKey);
@@ -184,7 +184,7 @@ describe('key pairs of secrets', () => {
     expect(hex(createKeypair('café').secretKey.subarray(0, 32))).toBe(hex(sha256(utf8('café'))));
   });
 
-  it('have three forms for the second pair', () => {
+  it('have three forms if they come from a main and a pay secret', () => {
     expect(createSecondKeypair('joined', 'main', 'pay')).toEqual(createKeypair('main-pay'));
     expect(createSecondKeypair('v2', 'main', 'pay')).toEqual(createKeypair('v2:main-pay'));
     // These digests are invalid UTF-8: `TextDecoder` would turn them into other keys.

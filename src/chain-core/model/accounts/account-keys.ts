@@ -101,8 +101,8 @@ const addressTexts = new RecentlyUsed<string, string>(10_000);
 const knownAddresses = new RecentlyUsed<string, true>(10_000);
 
 /**
- * The time to decode grows with the square of the length, and these texts come from outside. An address has 34
- * characters.
+ * An address has 34 characters. Texts above this limit are refused without decoding, because the time to decode grows
+ * with the square of the length.
  */
 const LONGEST_ADDRESS = 512;
 

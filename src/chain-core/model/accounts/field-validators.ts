@@ -103,7 +103,7 @@ export class BaseHelper {
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
   readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
-  /** Entities that are issued together have "m_" in front. */
+  /** The ids of entities that are issued together begin with "m_". */
   readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
   /** Hosts may put the height of the issue in front: "120:diploma". */
   readonly isValidCertificateId = matches(/^[A-Za-z0-9_:-]{1,128}$/);

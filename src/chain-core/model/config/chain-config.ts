@@ -27,7 +27,10 @@ const GenesisReader = class {} as new () => GenesisParameters;
 /** The parameters of one chain: its genesis block, merged with the changes of later consensus versions. */
 export class ChainConfig extends GenesisReader {
   readonly generation: Generation;
-  /** A host may set another amount than that of the document. It holds until the next change of consensus versions. */
+  /**
+   * The amount in the genesis document, unless the host sets another amount. The host's amount is lost at the next
+   * change of consensus versions.
+   */
   declare genesisAmount: string;
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';

@@ -76,7 +76,7 @@ describe('the language of errors', () => {
     expect(() => service.getErrorCodeList('other')).toThrow('Failed to get error code list by other');
   });
 
-  it('is that of the first service in the module map', () => {
+  it('stays that of the first service that was made for a module map', () => {
     const map = new ModuleStroge();
     const service = ErrorCodeI18NService.from(ErrorCodeLanguage.CHINESE, map);
     expect(texts(service.formatErrorCodeList(table(), translations))).toEqual(['一', 'two']);

@@ -49,7 +49,7 @@ export class BigFraction {
     return this.toPrecision(8);
   }
 
-  /** Writes at most that many decimals. Only the first digit that is cut off decides the rounding. */
+  /** Writes at most `digits` decimals. Only the first digit that is cut off decides the rounding. */
   toPrecision(digits: number, rounding = FractionRoundingMode.ROUND): string {
     if (this.isNaN()) return 'NaN';
     if (this.isInfinity()) return this.isNeg() ? '-Infinity' : 'Infinity';

@@ -14,7 +14,7 @@ import { defineModel } from '../wire/message-model';
 import { ExceptionModel } from './exception-model';
 import { NodeStatusModel } from './node-status';
 
-/** Asks a node for transactions. Fields that aren't set are no condition; `offset` and `limit` select a page. */
+/** Asks a node for transactions. Only fields that are set restrict the result; `offset` and `limit` select a page. */
 function queryTransactionArgModel({ name }: Generation) {
   return defineModel('QueryTransactionArgModel', {
     type: text(QUERY_TRANSACTION.type),
@@ -26,7 +26,7 @@ function queryTransactionArgModel({ name }: Generation) {
     lns: text(QUERY_TRANSACTION.lns),
     storage: optional(message(QUERY_TRANSACTION.storage, TransactionBaseStorageModel)),
     blockSignature: text(QUERY_TRANSACTION.blockSignature),
-    // Height 0 is a condition, too.
+    // A height of 0 restricts the result, too.
     minHeight: optional(uint32(QUERY_TRANSACTION.minHeight), 'set'),
     maxHeight: optional(uint32(QUERY_TRANSACTION.maxHeight), 'set'),
     ...when(name === 'dunmore', {

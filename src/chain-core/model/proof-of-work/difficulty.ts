@@ -6,7 +6,7 @@ import type { ChainConfig } from '../config/chain-config';
 import { jsbiHelper } from '../config/fraction-rules';
 import type { Transaction } from '../transactions/transaction';
 
-/** The bytes of a transaction to sign with this nonce. */
+/** The unsigned transaction's bytes with one nonce, ready to be signed. */
 export interface NonceCandidate {
   readonly uint8array: Uint8Array;
   readonly nonce: number;
@@ -137,7 +137,9 @@ export class TpowDiffHelper {
     return this.bases.forceGet(count);
   }
 
-  /** The sum of the bases up to a count that can have a fraction. */
+  /**
+   * The sum of the bases of all counts up to `last`. If `last` has a fraction, the next base counts by this fraction.
+   */
   accDiffBaseBI(last: number): bigint {
     const whole = Math.floor(last);
     let sum = jsbiHelper.multiplyCeil(this.calcDiffBaseBI(whole + 1), last - whole);

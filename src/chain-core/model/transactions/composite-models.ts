@@ -50,7 +50,7 @@ export function promiseModel(models: TransactionModelRegistry) {
   };
 }
 
-/** On the home chain, it also contains a copy of the promised transaction. */
+/** The record that resolves a promise. On the home chain, it contains a copy of the promised transaction. */
 export function promiseResolveModel(models: TransactionModelRegistry, { handsOver }: Generation) {
   const copy = optional(transaction(PROMISE_RESOLVE.transactionBuffer, 'transaction', models));
   return class extends defineModel('PromiseResolveModel', {

@@ -33,7 +33,7 @@ export class TaxInformationModel extends defineModel('TaxInformationModel', {
   taxAssetPrealnum: text(2),
 }) {}
 
-/** A signature that proves the ownership of an account. The second pair is for an account with a pay secret. */
+/** A signature that proves the ownership of an account. Accounts with a pay secret also sign with a second key. */
 export class AccountSignatureModel extends defineModel('AccountSignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
   signatureBuffer: hex(2, 'signature'),

@@ -117,7 +117,7 @@ export class Transaction extends defineModel(
     return undefined;
   }
 
-  /** The fields of the type, which are the only entry of the asset. Some types have none. */
+  /** The fields that are specific to the type: the only entry of the asset. Some types have none. */
   get record(): MessageModel | undefined {
     return (this.asset as MessageModel | undefined)?.values[0] as MessageModel | undefined;
   }

@@ -2,8 +2,8 @@ import { bytes, seenAs } from './fields';
 import type { JsonOf, MessageModel, ModelClass } from './message-model';
 
 /**
- * Decoded messages by their bytes. Messages inside others are only decoded when they are read: a block can be checked
- * and passed on without its transactions. They are read-only, so that both forms can be used again.
+ * Decoded messages by their bytes. A message inside another one is decoded only when it is read, so blocks can be
+ * passed on without decoding their transactions. Decoded messages are read-only, so their bytes stay valid.
  */
 const models = new WeakMap<Uint8Array, MessageModel>();
 

@@ -80,7 +80,7 @@ export function mapRecord(record: PlainRecord, change: (value: unknown) => unkno
   return changed;
 }
 
-/** All numbers of a list are written in one field, other elements in a field each. */
+/** Writes all numbers of a list in one field, and every other element in its own field. */
 export function writeList(writer: WireWriter, { tag, kind }: Slot, elements: readonly unknown[]): void {
   if (kind.wireType === 2) {
     for (const element of elements) {

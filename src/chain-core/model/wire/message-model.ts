@@ -55,7 +55,7 @@ export class MessageModel {
         continue;
       }
       const { form, index, name, kind } = slot;
-      // Numbers of a list may also come in a field each.
+      // Other programs may write each number of a list in its own field.
       const isElement = form === 'list' && (tag & 7) === kind.wireType;
       if (tag !== slot.tag && !isElement) throw malformed(`${name} has another type`, reader.position);
       switch (form) {
@@ -204,7 +204,8 @@ function freezeValue(value: unknown): void {
 }
 
 /**
- * Makes a model's class from its field table. `Base` adds methods, but only those of its fields that are in the table.
+ * Makes a model's class from its field table. The class has all methods of `Base`, but only those of its fields that
+ * are also in the table.
  */
 export function defineModel<F extends Fields, B extends MessageModel = MessageModel>(
   modelName: string,

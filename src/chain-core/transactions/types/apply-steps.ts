@@ -41,8 +41,8 @@ export abstract class ApplySteps extends BodyChecks {
   }
 
   /**
-   * Releases an item that the recipient had frozen to the sender, and the tax to its collector. The item's amount is
-   * what the sender takes: for a holding, "0" returns it to the recipient, except on Dunmore.
+   * Releases an item that the recipient had frozen: the sender gets the item, and the tax collector gets the tax.
+   * `item.amount` is what the sender takes. A holding with the amount "0" returns to the recipient, except on Dunmore.
    */
   *release(item: Item, parties: Parties, frozenId: string, taxFrozenId = frozenId): Iterable<ApplyStep> {
     const { sender, recipientId } = parties;

@@ -139,7 +139,7 @@ it.each<[key: Args[0], record: object, changes: Changes, events: string[]]>([
   expect(await eventsOf(key, record, changes)).toEqual(events);
 });
 
-it('emits no more events of several transactions after one that throws', async () => {
+it('emits no more events after one that throws, not even those of later inner transactions', async () => {
   const { type, transaction } = await create('MULTIPLE', { transactions: [one, two] }, alone);
   const heard: string[] = [];
   const emit = (name: string) => {

@@ -81,7 +81,7 @@ judge('BE_EXCHANGE_ASSET', 'beExchangeAsset', [
   ['toExchangeNumber 11 in @ should less than or equals to 10', coins, gold, paying('100', '11')],
   ['params toExchangeAsset lost', coins, gold, { exchangeAsset: undefined }],
   ['ciphertextSignature in @ not exist', { ...coins, ...repeatedKey }, gold, {}, onDunmore],
-  // The rate is two for three, so ten cost six and two thirds. On other chains, the ledger compares this.
+  // At this rate, ten coins cost 6⅔, so at least 7. On other chains than Dunmore, only the ledger checks the rate.
   [undefined, coins, gold, paying('0')],
   ['beExchangeNumber 6 in @ should greater than or equals to 7', coins, gold, paying('6'), onDunmore],
   [undefined, coins, gold, paying('7'), onDunmore],

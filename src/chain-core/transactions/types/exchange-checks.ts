@@ -293,8 +293,8 @@ function checkFilled(type: TransactionTypeBase, entries: readonly unknown[], pro
 }
 
 /**
- * Refuses a key that was seen before. Writes the long list as JSON only then: for each entry, this would take up to a
- * minute.
+ * Refuses a key that was seen before. Writes the whole list as JSON only for the error message: doing so for each entry
+ * would take up to a minute.
  */
 function checkNew(seen: Set<string>, key: string, name: string, repeated: object, target: string): void {
   if (seen.has(key))

@@ -78,7 +78,7 @@ function offeredItem(side: OfferedSide): Item {
   };
 }
 
-/** The tax is an argument: an offer of one item only has the tax of the other side. */
+/** @param taxInformation missing in an offer of one item for another, which contains only the offered item's tax. */
 function wantedItem(side: WantedSide, taxInformation?: Tax): Item {
   return {
     sourceChainName: side.beExchangeChainName,

@@ -163,7 +163,7 @@ it.each<
   }
 });
 
-it('returns what was offered for a special item to its owner', async () => {
+it('only returns the offered coins if an account takes back its own offer', async () => {
   const changes = await changesOf('BE_EXCHANGE_SPECIAL_ASSET', coins, entity, {}, { recipientId: senderId });
   expect(changes.map(describeChange)).toEqual(['unfrozenAsset sender 10 COIN']);
 });

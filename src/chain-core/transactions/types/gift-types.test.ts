@@ -216,7 +216,7 @@ it('counts given and grabbed amounts as moved', async () => {
 });
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'on a %s chain, a signed gift and its grab read back and verify, with the least fees',
+  'on a %s chain, a signed gift and its grab read back and verify, with the minimum fees',
   async (chain) => {
     const { orvaneCore, transactionController: creator } = chains[chain];
     const { config, transaction: core, transactionHelper } = orvaneCore;

@@ -108,7 +108,7 @@ function grabbing<Name extends string, G extends Gift>(giftName: Name, itemIn: I
       const share = shareIn(grab);
       const tax = taxOf(share);
       yield* this.release(share, parties, grab.transactionSignature);
-      // A tax of 0 was never frozen, so the ledger checks it again.
+      // A tax of 0 was never frozen, so this event lets the ledger compare the tax with that of the entity.
       if (tax && isZero(tax.taxAssetPrealnum) && this.generation !== 'dunmore')
         yield* this.payTax(share, tax);
     },

@@ -106,8 +106,8 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
 }
 
 /**
- * The characters of patterns and formulas, times those of the values. A node needs about a quarter of a second for this
- * many.
+ * Limits the characters of patterns and formulas, multiplied by those of the values. At this limit, a node needs about
+ * a quarter of a second.
  */
 const MOST_EFFORT = 10_000_000;
 

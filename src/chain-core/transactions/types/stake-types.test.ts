@@ -68,7 +68,7 @@ it.each<[key: Key, record: object, message?: string, body?: object]>([
 
 const assetInfo = { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' };
 
-it('freezes a stake under its id, and can release it to its owner from its height on', async () => {
+it('freezes a stake under its id until the given height, and releases it to its owner', async () => {
   const frozen = { frozenId: 'my_stake', frozenReason: 'STAKE' };
   const window = { minEffectiveHeight: 9, maxEffectiveHeight: 2 ** 32 - 1 };
   expect(await changesOf(...sample('STAKE_ASSET'))).toEqual([

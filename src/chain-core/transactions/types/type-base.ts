@@ -151,7 +151,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /**
-   * Checks the proof in an answer to a gift or offer with cipher keys: its sender must have the secret of one.
+   * Checks the proof in an answer to a gift or offer with cipher keys: the answer's sender must have the secret of one
+   * of these keys.
    * @param keys undefined if the answer contains no copy of the gift or offer.
    * @param malformed the error for a malformed proof.
    */
@@ -194,8 +195,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   // Applying
 
   /**
-   * Emits all events in order, without awaiting the listeners of one before the next, then waits for all of them. After
-   * a refused fee it goes on; any other event that throws synchronously is the last one.
+   * Emits all events in order, then waits for all listeners together. If a listener refuses the fee, the other events
+   * still follow; after any other event that throws synchronously, no more events are emitted.
    */
   async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
     const handled: unknown[] = [];
