@@ -33,7 +33,7 @@ import { ScrollFadeDirective } from './scroll-fade';
         </p>
         <ng-content select="[banner]" />
       </section>
-      <div class="relative -mt-10 grid grid-cols-1 gap-3 px-4 pb-6"><ng-content /></div>
+      <div class="relative -mt-10 grid grid-cols-1 gap-3 px-5 pb-6"><ng-content /></div>
       <ng-content select="[footer]" ngProjectAs="[footer]" />
     </common-page>
   `,
