@@ -27,9 +27,14 @@ import { ScrollFadeDirective } from './scroll-fade';
         <!-- As wide as the phone already: it does not grow with the phone's text. -->
         <p
           class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold wrap-anywhere tabular-nums [-webkit-text-size-adjust:100%]"
-          [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
+          data-spoken="10000000000"
         >
-          10000000000
+          <span
+            class="block [&>span]:ml-[0.15em]"
+            aria-hidden="true"
+            [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
+            >10<span>000</span><span>000</span><span>000</span></span
+          >
         </p>
         <ng-content select="[banner]" />
       </section>
