@@ -7,7 +7,7 @@ import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/l
   imports: [PullToRefreshDirective, PullToRefreshSpinnerComponent],
   template: `
     <div
-      class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-4 pb-[calc(var(--page-safe-area-inset-bottom)+1.5rem)]"
+      class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-5 pb-[calc(var(--page-safe-area-inset-bottom)+1.5rem)]"
       wPullToRefresh
       [emitDistance]="158"
       [maxDistance]="200"
@@ -15,7 +15,7 @@ import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/l
       [attr.tabindex]="withoutControls() ? 0 : null"
       (pulled$)="$event.waitFor(refresh()())"
     >
-      <vo-pull-to-refresh-spinner class="text-title/75" />
+      <vo-pull-to-refresh-spinner class="text-title/75 mb-3" />
       <ng-content />
     </div>
   `,

@@ -19,7 +19,7 @@ export interface InviteCodeChoice {
   template: `
     <common-page noScroll headerTitle="My Invite Code" i18n-headerTitle="@@invite.myCode">
       <w-paged-list [list]="list" emptyText="No invite codes yet" i18n-emptyText="@@invite.noCodes">
-        <ul class="px-4">
+        <ul class="px-5">
           @for (entry of list.entries(); track entry.inviteCode) {
             @let isOpen = opened === entry.inviteCode;
             <li class="border-line border-b-(length:--ddpx) last:border-0">

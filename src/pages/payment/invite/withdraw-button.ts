@@ -13,8 +13,9 @@ import { Withdrawals, type WithdrawOrder } from './withdrawals';
   template: `
     <button
       voRippleButton
-      class="bg-title min-h-11 w-full rounded-xl px-5 text-sm text-white disabled:opacity-30"
+      class="min-h-11 w-full rounded-xl px-5 text-sm"
       i18n="@@invite.withdraw"
+      [class]="isEmpty ? 'bg-line text-title/75' : 'bg-title text-white'"
       [disabled]="isEmpty"
       (click)="isOpen = true"
     >

@@ -53,9 +53,7 @@ export interface Choice<Item = unknown> {
                 </span>
                 <span class="text-title/75 block text-xs wrap-anywhere">{{ choice.detail }}</span>
               </span>
-              @if (choice.isChosen) {
-                <ky-icon class="text-primary shrink-0 text-xl" name="checked" />
-              }
+              <ky-icon class="shrink-0 text-xl" name="checked" [class.invisible]="!choice.isChosen" />
             </button>
           </li>
         }

@@ -14,7 +14,7 @@ import { ChoiceListComponent, type Choice } from './choice-list';
     @let shown = current();
     <button
       voRippleButton
-      class="flex min-h-14 w-full items-center gap-3 rounded-xl px-1 py-2 text-start"
+      class="flex min-h-14 w-full items-center gap-3 rounded-xl py-2 text-start"
       [disabled]="isFixed()"
       (click)="open()"
     >
@@ -41,7 +41,7 @@ import { ChoiceListComponent, type Choice } from './choice-list';
       <ng-template>
         <common-page contentSafeArea [headerTitle]="headerTitle()">
           @if (chains().length > 1) {
-            <div class="-mx-4 flex gap-2 overflow-x-auto px-4 pb-2" role="tablist">
+            <div class="-mx-5 flex gap-2 overflow-x-auto px-5 pb-2" role="tablist">
               @for (chain of ['', ...chains()]; track chain) {
                 <button
                   voRippleButton

@@ -36,7 +36,7 @@ import { rewardOf, type MintFactorRow } from './mint-tiers';
         <tbody class="tabular-nums">
           @for (deposit of [100, 200]; track deposit) {
             <tr>
-              <td class="py-1 pr-3 whitespace-nowrap">{{ deposit }} USDT/USDC</td>
+              <td class="py-1 pr-1 whitespace-nowrap">{{ deposit }} USDT/USDC</td>
               <td class="py-1 text-end font-medium">
                 = {{ rewardOf(deposit, tier.rvln) }} RVLN + {{ rewardOf(deposit, tier.zusk) }} ZUSK
               </td>

@@ -27,13 +27,18 @@ import { ScrollFadeDirective } from './scroll-fade';
         <!-- The number is already as wide as the phone, so it must not grow with the phone's text size. -->
         <p
           class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold wrap-anywhere tabular-nums [-webkit-text-size-adjust:100%]"
-          [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
+          data-spoken="10000000000"
         >
-          10000000000
+          <span
+            class="block [&>span]:ml-[0.15em]"
+            aria-hidden="true"
+            [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
+            >10<span>000</span><span>000</span><span>000</span></span
+          >
         </p>
         <ng-content select="[banner]" />
       </section>
-      <div class="relative -mt-10 grid grid-cols-1 gap-3 px-4 pb-6"><ng-content /></div>
+      <div class="relative -mt-10 grid grid-cols-1 gap-3 px-5 pb-6"><ng-content /></div>
       <ng-content select="[footer]" ngProjectAs="[footer]" />
     </common-page>
   `,

@@ -116,7 +116,7 @@ export class LevelRewardsComponent extends ComponentBase {
   template: `
     <w-payment-frame headerTitle="All rewards" i18n-headerTitle="@@invite.allRewards">
       <w-paged-list [list]="list" emptyText="No rewards yet" i18n-emptyText="@@invite.noRewardsYet">
-        <div class="grid grid-cols-1 gap-3 px-4 pt-2">
+        <div class="grid grid-cols-1 gap-3 px-5 pt-3">
           @for (reward of list.entries(); track reward) {
             <ky-level-rewards [inviteCode]="inviteCode" [reward]="reward" />
           }

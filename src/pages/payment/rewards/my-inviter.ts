@@ -12,7 +12,7 @@ import { PaymentService } from '../client/payment-service';
   template: `
     <common-page noScroll [headerTitle]="sourceCode()">
       <w-paged-list [list]="list" emptyText="No addresses" i18n-emptyText="@@invite.noAddresses">
-        <ul class="px-4">
+        <ul class="px-5">
           @for (address of list.entries(); track address) {
             <li
               class="border-line border-b-(length:--ddpx) py-3 text-sm last:border-0"

@@ -20,7 +20,7 @@ declare module '#shell/framework/navigation' {
       <w-order-form submitText="Redeem" i18n-submitText="@@orders.redeemSubmit" [kind]="kind">
         <button
           voRippleButton
-          class="text-title min-h-11 justify-self-start px-1 text-sm underline underline-offset-2"
+          class="text-title min-h-11 -ml-1 justify-self-start px-1 text-sm underline underline-offset-2"
           i18n="@@orders.rules"
           (click)="isRulesOpen = true"
         >

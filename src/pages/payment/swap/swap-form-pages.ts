@@ -30,7 +30,7 @@ const RULES_SETTING = 'rvln_swap_rate';
       <w-order-form #form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind">
         <button
           voRippleButton
-          class="text-title min-h-11 justify-self-start px-1 text-sm underline underline-offset-2"
+          class="text-title min-h-11 -ml-1 justify-self-start px-1 text-sm underline underline-offset-2"
           i18n="@@swap.rules"
           (click)="isRulesOpen = true"
         >

@@ -28,7 +28,7 @@ import { TabNavComponent, TAB_TYPE } from './tab-nav';
       }
     </ky-tab-nav>
   `,
-  host: { class: 'mx-4 mb-2 block shrink-0' },
+  host: { class: 'mx-5 mb-2 block shrink-0' },
 })
 export class TabBarComponent {
   readonly labels = input.required<readonly string[]>();
