@@ -127,11 +127,6 @@ export class KeyLock implements DataKey {
     if (!isLocked(form)) this.wake();
   }
 
-  /** Takes the lock away. */
-  async release(): Promise<void> {
-    if (await this.isLocked()) await this.replace((await this.read())!);
-  }
-
   /** Who waits for the key, or will, does not get it, unless its owner is back: the wallet is about to be deleted. */
   abandon(reason: Error): void {
     this.opening.promise.catch(() => undefined);
