@@ -19,11 +19,11 @@ import {
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
-// The scanner always opens the camera, even to read a picture from the album.
+// Pictures from the album can also be scanned without a camera.
 test.use({
   launchOptions: {
     executablePath: findChromium(),
-    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+    args: ['--use-fake-device-for-media-stream=device-count=0'],
   },
 });
 
@@ -72,9 +72,7 @@ async function readQrCode(page: Page, file: string): Promise<string> {
 
 /** Opens the app on another phone, and creates a wallet there. */
 async function newPhone(browser: Browser): Promise<Page> {
-  const page = await (
-    await browser.newContext({ ...test.info().project.use, permissions: ['camera'] })
-  ).newPage();
+  const page = await (await browser.newContext(test.info().project.use)).newPage();
   await page.addInitScript(SHARE_SHEET);
   await createWallet(page);
   return page;
