@@ -245,12 +245,21 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   );
 });
 
-test('whoever comes to the end note first finds his withdrawals', async ({ page }) => {
+test('whoever comes to the end note first finds his withdrawals, also if they fail to load at first', async ({
+  page,
+}) => {
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));
+  await setTroubles(page, { offline: true, paths: '/payment/' });
   await page.locator('ky-end-note').getByRole('button', { name: 'History' }).click();
-  await expect(page.locator('ky-history-page')).toContainText('No withdrawals yet');
+  const history = page.locator('ky-history-page');
+  const retry = history.getByRole('button', { name: 'Try again' });
+  await expect(retry).toBeVisible();
+  await setTroubles(page, {});
+  await retry.click();
+  await expect(history).toContainText('No withdrawals yet');
+  await expect(history).toContainText('0.00 ZUSK');
 });
 
 test('the promotion counts down into the next tier, and its poster can be scanned', async ({ page }) => {
