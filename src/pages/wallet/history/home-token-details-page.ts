@@ -153,7 +153,8 @@ export class HomeTokenDetailsPage extends PageBase {
     readable(amountChangeOf(entry, this.assetInfo!).text);
 
   /** Of the page, in rem: read once, since every entry asks for it. */
-  private readonly width = innerWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
+  private readonly width =
+    document.body.clientWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
 
   protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string => {
     // In rem: the icon and the gaps take 6, each letter of the amount a half. The longer address needs 11.3.
