@@ -66,6 +66,18 @@ test('shows the stored balances at once, then the new ones; all requests use one
   expect(tokens).toHaveLength(1);
 });
 
+test('on a laptop, pages, sheets and the camera picture are as wide as a phone', async ({ page }) => {
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await createWallet(page);
+  const column = { x: 496, width: 448 };
+  expect(await home(page).boundingBox()).toMatchObject(column);
+  await home(page).getByRole('button', { name: 'Switch wallet' }).click();
+  expect(await page.getByRole('dialog').boundingBox()).toMatchObject(column);
+  await page.keyboard.press('Escape');
+  await home(page).getByRole('button', { name: 'Scan' }).click();
+  expect(await page.locator('video').boundingBox()).toMatchObject(column);
+});
+
 test('draws hundreds of assets only as the user scrolls to them', async ({ page }) => {
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');

@@ -19,11 +19,11 @@ import {
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
-// The scanner always opens the camera, even to read a picture from the album.
+// Pictures from the album can also be scanned without a camera.
 test.use({
   launchOptions: {
     executablePath: findChromium(),
-    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+    args: ['--use-fake-device-for-media-stream=device-count=0'],
   },
 });
 
@@ -72,9 +72,7 @@ async function readQrCode(page: Page, file: string): Promise<string> {
 
 /** Opens the app on another phone, and creates a wallet there. */
 async function newPhone(browser: Browser): Promise<Page> {
-  const page = await (
-    await browser.newContext({ ...test.info().project.use, permissions: ['camera'] })
-  ).newPage();
+  const page = await (await browser.newContext(test.info().project.use)).newPage();
   await page.addInitScript(SHARE_SHEET);
   await createWallet(page);
   return page;
@@ -247,12 +245,19 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   );
 });
 
-test('the end note leads to the withdrawals, even if it is the first page', async ({ page }) => {
+test('the end note leads to the withdrawals, even if they fail to load at first', async ({ page }) => {
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));
+  await setTroubles(page, { offline: true, paths: '/payment/' });
   await page.locator('ky-end-note').getByRole('button', { name: 'History' }).click();
-  await expect(page.locator('ky-history-page')).toContainText('No withdrawals yet');
+  const history = page.locator('ky-history-page');
+  const retry = history.getByRole('button', { name: 'Try again' });
+  await expect(retry).toBeVisible();
+  await setTroubles(page, {});
+  await retry.click();
+  await expect(history).toContainText('No withdrawals yet');
+  await expect(history).toContainText('0.00 ZUSK');
 });
 
 test('the promotion counts down into the next tier, and its poster can be scanned', async ({ page }) => {

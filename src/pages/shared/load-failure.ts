@@ -15,7 +15,7 @@ import { ActionButtonComponent } from './action-button';
   host: { class: 'text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm' },
 })
 export class LoadFailureComponent {
-  readonly load = input.required<() => Promise<void>>();
+  readonly load = input.required<() => Promise<unknown>>();
 
   /** `load` reports its own failures. */
   protected readonly retry = singleFlight(() => this.load()().catch(() => {}));

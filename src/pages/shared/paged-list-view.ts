@@ -50,7 +50,8 @@ type ShownList = Pick<
           <w-empty-list>{{ emptyText() }}</w-empty-list>
         }
         @if (shown.failure()) {
-          <w-load-failure [class.pt-24]="shown.entries().length === 0" [load]="shown.loadMore" />
+          @let isEmpty = shown.entries().length === 0;
+          <w-load-failure [class.pt-24]="isEmpty" [load]="isEmpty ? refresh() : shown.loadMore" />
         } @else {
           <vo-infinite-scroll-spinner class="text-text pt-4 text-sm" i18n="@@list.loadingMore">
             Loading more…
@@ -64,6 +65,9 @@ type ShownList = Pick<
 export class PagedListComponent {
   readonly list = input.required<ShownList>();
   readonly emptyText = input.required<string>();
-  /** Runs when the user pulls the list down, if the page has to load more than this list. */
+  /**
+   * Runs when the user pulls the list down, or taps "Try again" while it is empty. For pages that load more than this
+   * list.
+   */
   readonly refresh = input<() => Promise<unknown>>(() => this.list().refresh());
 }

@@ -163,7 +163,8 @@ async function requestCamera(): Promise<boolean> {
     const stream = await navigator.mediaDevices.getUserMedia({ video: true });
     for (const track of stream.getTracks()) track.stop();
     return true;
-  } catch {
-    return false;
+  } catch (error) {
+    // Without a camera, users can still open a picture of a code on the scanner page.
+    return (error as DOMException).name === 'NotFoundError';
   }
 }

@@ -134,11 +134,6 @@ export class KeyLock implements DataKey {
     if (!isLocked(form)) this.wake();
   }
 
-  /** Takes the lock away. */
-  async release(): Promise<void> {
-    if (await this.isLocked()) await this.replace((await this.read())!);
-  }
-
   /**
    * Fails all calls that wait for the key, now or later, until the owner signs in again: the wallet is about to be
    * deleted.

@@ -80,8 +80,8 @@ export class WalletDataStorage {
   ) {}
 
   /**
-   * Stores a new identity wallet with its wallets and keys on every chain, in one step: otherwise, an interruption or
-   * another tab could leave the phrase of one wallet beside the addresses of another.
+   * Stores a new identity wallet with its wallets and keys on every chain, and deletes all others. Does both in one step:
+   * otherwise, an interruption or another tab could leave the phrase of one wallet beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,
@@ -91,32 +91,23 @@ export class WalletDataStorage {
     await this.upgraded;
     await inTurn(async () => {
       if (await this.walleters.get(MAIN_WALLETER)) throw walletExistsError();
-      await this.dropLeftKeys();
+      // A thief at the locked app may have stored a data key that he knows.
+      await this.key.replace(randomBytes(32));
       const [record, infos] = await this.protectWalleter([walleter as Walleter, addresses] as const);
-      const tables = [this.walleters, this.chainWallets, this.addresses].map(({ name }) => name);
+      const tables = [this.walleters, this.chainWallets, this.addresses, this.notMainWallets].map(
+        ({ name }) => name,
+      );
       await this.database.write(tables, async (transaction) => {
-        const [walleters, wallets, keys] = tables.map((table) => transaction.objectStore(table));
+        const [walleters, wallets, keys, imported] = tables.map((table) => transaction.objectStore(table));
         await Promise.all([
+          // First deletes wallets that are left without an identity wallet: their keys are encrypted with the old data key.
+          ...[wallets, keys, imported].map((table) => table.clear()),
           walleters.put(record, MAIN_WALLETER),
           ...chainWallets.map((wallet) => wallets.put(wallet, `${wallet.chain}-0`)),
           ...infos.map((info) => keys.put(info, info.addressKey)),
         ]);
       });
     });
-  }
-
-  /**
-   * Deletes keys that no wallet lists, left from a wallet whose creation was interrupted. Only safe here: at any other
-   * time, the wallet of a key may be about to be stored. What is encrypted under a lock without a wallet can never be
-   * read again.
-   */
-  private async dropLeftKeys(): Promise<void> {
-    if (await this.key.isClosed()) await this.database.clear(this.notMainWallets.name, this.addresses.name);
-    const listed = new Set((await this.notMainWallets.values()).flat().map(({ addressKey }) => addressKey));
-    for (const key of await this.addresses.keys()) if (!listed.has(key)) await this.addresses.delete(key);
-    if (listed.size > 0) await this.key.release();
-    // Somebody may know the data key that lies there, or have put it there.
-    else await this.key.replace(randomBytes(32));
   }
 
   async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {

@@ -446,16 +446,17 @@ describe('a new wallet', () => {
     expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
   });
 
-  it.each([{}, ON])('lets an imported one open that another window has just stored', async (lock) => {
-    const [store, other] = [start(), start()];
-    await create(store, lock);
-    await other.lock.signIn('old');
-    await store.clearAll();
+  it('keeps neither the data key nor the imported wallet of a thief who deleted the locked one', async () => {
+    const keys = new BrowserKeyStore();
+    await create(start(keys), ON);
+    await new Database('wallet-idb', 15, []).table<Walleter>('walleter').delete('main-Walleter');
+    await keys.write('wallet-data', THIEFS_KEY);
     const imported = { ...active, importPhrase: 'its key' } as NotMainWallet;
-    await other.updateNotMainWallet('Tron-TRX', imported);
-    await create(store);
-    expect((await start().getNotMainWalletListById('Tron-TRX'))[0]?.importPhrase).toBe('its key');
-    expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
+    await start(keys).updateNotMainWallet('Tron-TRX', imported);
+    await create(start(keys));
+    expect(await keys.read('wallet-data')).not.toEqual(THIEFS_KEY);
+    expect(await start(keys).getAllNotMainWalletList()).toEqual([]);
+    expect((await start(keys).getWalleterInfo())?.mnemonic).toBe(PHRASE);
   });
 
   it('is there with its phrase or not at all, wherever its making is stopped', async () => {

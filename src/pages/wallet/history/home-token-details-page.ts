@@ -153,7 +153,8 @@ export class HomeTokenDetailsPage extends PageBase {
     readable(amountChangeOf(entry, this.assetInfo!).text);
 
   /** The page's width in rem. Read once, because every entry needs it. */
-  private readonly width = innerWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
+  private readonly width =
+    document.body.clientWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
 
   protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string => {
     // In rem: icon and gaps take 6, each character of the amount 0.5, and the longer address 11.3.
