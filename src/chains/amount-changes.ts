@@ -20,8 +20,8 @@ import { isInternalChain } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 
 /**
- * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". If a holding changes
- * its owner, the text is "DP: + " or "DP: - " with the holding's shortened name, and `entityId` has the whole name.
+ * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". For a holding, the
+ * text begins with the kind of the holding, such as "DP: + …", and `entityId` has the whole name.
  * @param context the address, and its chain
  * @param shorten shortens long names, for lists
  */

@@ -154,7 +154,7 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
-  /** EVM chains: a block can contain only one of several transactions with the same nonce. */
+  /** EVM chains: of several transactions with the same nonce, the chain accepts only one. */
   readonly nonce?: string;
   readonly fee: string;
   /** Missing if nothing is transferred. */

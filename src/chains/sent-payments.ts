@@ -78,7 +78,7 @@ export class SentPaymentStore {
       const isLastLook = Date.now() >= end;
       const found = await Promise.all(known.map(look));
       const answer = ANSWERS.find((one) => found.includes(one));
-      // Don't report anything before the last look: another window may still get the server's answer, and record it.
+      // Don't report a payment before the last look: another window may still get the server's answer, and record it.
       if (answer && !isLastLook) continue;
       // Settle only arrivals at this receiver. Those at others are reported again before the next payment to them.
       const settled = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));

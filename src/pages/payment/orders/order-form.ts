@@ -164,7 +164,7 @@ export class OrderFormComponent extends ComponentBase {
    * identity, which loading the terms alone never does.
    */
   protected readonly retry = singleFlight(async (): Promise<void> => {
-    await this.device.getVerifyToken().catch(() => undefined); // loading the terms will fail, too
+    await this.device.getVerifyToken().catch(() => undefined); // `updatePageInfo` then fails, too, and tells the user
     await this.updatePageInfo();
   });
 

@@ -54,7 +54,7 @@ interface WalletView {
   readonly skipBackup: boolean;
 }
 
-/** After this many ms, the app asks again whether an address is frozen. */
+/** The app asks at most once in this many ms whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
 const STEP = 20;
