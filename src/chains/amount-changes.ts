@@ -21,7 +21,7 @@ import { chainTable } from './vocabulary/chain-table';
 
 /**
  * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". For a holding, the
- * text is "DP: + …" with a shortened name, and `entityId` has the whole name.
+ * text begins with the kind of the holding, such as "DP: + …", and `entityId` has the whole name.
  * @param context the address, and its chain
  * @param shorten shortens long names, for lists
  */

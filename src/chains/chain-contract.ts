@@ -154,7 +154,7 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
-  /** EVM chains: of several transactions with the same nonce, only one can be made. */
+  /** EVM chains: of several transactions with the same nonce, the chain accepts only one. */
   readonly nonce?: string;
   readonly fee: string;
   /** Missing if nothing is transferred. */
@@ -171,15 +171,15 @@ export interface CreatedTransaction<Transaction = unknown> {
  * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
  * - "unknown": nobody has answered yet.
  * - "refused": the server has refused it, but may still carry it out.
- * - "replaced": another transaction has taken its nonce, so it can never be made.
+ * - "replaced": another transaction has used its nonce, so it can never be carried out.
  */
 export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
 /**
  * What the user has to know about an earlier payment:
- * - "open": the chain doesn't show the last payment to the same receiver, which may still be made.
+ * - "open": the chain doesn't show the last payment to the same receiver, which may still be carried out.
  * - "openElsewhere": the chain doesn't show the very last payment, an unanswered one to another receiver.
- * - "arrived": the payment has been made after all.
+ * - "arrived": the chain shows the payment, although the server refused it or didn't answer.
  */
 export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 
@@ -276,7 +276,7 @@ export interface TokenPage {
 export interface TokenEntry {
   readonly assetType: string;
   readonly decimals: number;
-  /** Empty if the app has its own icon. */
+  /** Empty for assets whose icons are part of the app. */
   readonly logoUrl: string;
   /** The address of the issuer or contract. */
   readonly applyAddress?: string;
@@ -299,7 +299,7 @@ export function statusOfState(state: number | string): TRANS_STATUS {
 
 /** The private key has the wrong size for the chain. The message must not contain any of the key. */
 export class PrivateKeySizeError extends Error {
-  /** @param bytes the right size */
+  /** @param bytes the size that the chain expects */
   constructor(readonly bytes: number) {
     super('privateKey input error');
   }

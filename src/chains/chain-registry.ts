@@ -339,7 +339,10 @@ export abstract class ChainRegistry {
     return information;
   }
 
-  /** Returns a logo to show at once, and a function that asks the chain for its own logo. */
+  /**
+   * Returns a logo to show at once, and a function that returns the chain's own logo. The chain is asked only once for
+   * each asset.
+   */
   async getAssetLogoUrl(
     chainName: InternalChain,
     assetType: string,

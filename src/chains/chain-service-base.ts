@@ -55,14 +55,14 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
-  // The result of a signed payment
+  // What has become of a signed payment
 
   /** When a transaction expires: a height on internal chains, a time on Tron. Undefined if it never expires. */
   protected endOf(_transaction: unknown): number | undefined {
     return undefined;
   }
 
-  /** Whether the chain has passed `end`. Its last block tells, because phones' clocks may be wrong. */
+  /** Whether the chain has passed `end`. Compares `end` with the last block, because phones' clocks may be wrong. */
   protected async hasPassed(_end: number, _sendAddress: string, _receiver: string): Promise<boolean> {
     return false;
   }

@@ -42,7 +42,7 @@ const leftKey = {
   assets: [],
 };
 
-test('identities get an address on each chain that was added since, and one of each kind on Bitcoin', async () => {
+test('an update gives identities an address on each new chain, and one of each address type on Bitcoin', async () => {
   const mainWallets: Omit<MainWalletInfo, 'addressKeyList'>[] = [
     { mainWalletId: 'phrase', importType: 'mnemonic', importPhrase: phrase },
     { mainWalletId: 'text', importType: 'mnemonic', importPhrase: 'my own secret' },

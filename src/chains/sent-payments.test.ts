@@ -33,7 +33,7 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>) {
     if (txId in shown) return Date.now() - start >= shown[txId]!;
     throw new Error('time out');
   };
-  // All at the same time, as if from several windows.
+  // Record all payments at the same time, as several windows would.
   await Promise.all(
     sent.map(([txId, receiver, state, nonce]) => payments.note('Tron-me', { txId, receiver, nonce }, state)),
   );
@@ -201,7 +201,7 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
   expect(await (await phoneThat(sent, shown))('Bob', '6')).toBe(asked);
 });
 
-test('doubts a refusal for a day, and a missing answer for ever; reports an arrival until the next payment to its receiver', async () => {
+test('asks about a refused payment for a day, about an unanswered one for ever, and reports an arrival until its receiver is paid again', async () => {
   const sent: Sent[] = [
     ['1', 'Bob', 'refused'],
     ['2', 'Carol', 'unknown'],

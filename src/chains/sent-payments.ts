@@ -10,7 +10,7 @@ const LATE_MS = 5000;
 const DOUBT_MS = 24 * 3_600_000;
 /** How many payments are remembered for each address. */
 const MOST_PAYMENTS = 50;
-/** Sorted by importance. */
+/** If several earlier payments matter, only the first of these states is reported. */
 const ANSWERS = ['arrived', 'open', 'openElsewhere'] as const;
 
 /**
@@ -74,11 +74,11 @@ export class SentPaymentStore {
       // Another window may have paid meanwhile.
       if (known.at(-1)?.txId !== last) end = Date.now() + LATE_MS;
       last = known.at(-1)?.txId;
-      // Decide this before looking, because the phone may sleep meanwhile.
+      // Read the clock before the requests: if the phone sleeps during a request, look once more.
       const isLastLook = Date.now() >= end;
       const found = await Promise.all(known.map(look));
       const answer = ANSWERS.find((one) => found.includes(one));
-      // Wait after an arrival, too: another window may still get the server's answer.
+      // Don't report a payment before the last look: another window may still get the server's answer, and record it.
       if (answer && !isLastLook) continue;
       // Settle only arrivals at this receiver. Those at others are reported again before the next payment to them.
       const settled = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
@@ -87,7 +87,7 @@ export class SentPaymentStore {
     }
   }
 
-  /** Empty for an unknown address, which has no payments. */
+  /** The recorded payments of an address. Empty if the address is not stored. */
   private async read(addressKey: AddressKey): Promise<readonly SentPayment[]> {
     const stored = await this.walletStore.getPublicAddressInfo(addressKey).catch(() => undefined);
     return stored?.sentPayments ?? [];
@@ -97,6 +97,6 @@ export class SentPaymentStore {
 const hasReceiver = (payment: SentPayment, receiver: string): boolean =>
   payment.receiver.toLowerCase() === receiver.toLowerCase();
 
-/** Whether at most one of the two payments can be made. */
+/** Whether at most one of the two payments can be carried out. */
 const excludes = (one: SentPayment, other: SentPayment): boolean =>
   one.txId === other.txId || (one.nonce !== undefined && one.nonce === other.nonce);

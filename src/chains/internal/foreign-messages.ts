@@ -4,7 +4,8 @@
  */
 export function refuseChainDocument(message: string): void {
   if (isCertificate(message)) throw new Error('A certificate cannot be signed as a message.');
-  // Everything else that a chain signs begins with the tag of its version, which is a control character.
+  // Transactions and blocks are signed as bytes. The first byte marks the field with their version, and is a control
+  // character.
   if ([...message].some((character) => character < ' ' && !LINE_CHARACTERS.includes(character)))
     throw new Error('Only text can be signed as a message.');
 }

@@ -342,7 +342,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return generatedLogo(assetType, magic);
   }
 
-  /** The logo's address. Empty if the app has its own icon. */
+  /** The address of a generated logo. Empty for assets whose icons are part of the app. */
   private ownLogoUrl(assetType: string): string {
     return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
   }

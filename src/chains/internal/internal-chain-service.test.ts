@@ -60,7 +60,7 @@ async function paymentOn(chain: InternalChain) {
 }
 
 describe('a transfer', () => {
-  it('gets its own time until the next block, and so does each fee request', async () => {
+  it('never has the time of an earlier transfer or fee request, even before the next block', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const timeOf = async () =>
       (await service.createTransaction({ ...payment, fee: '9000' })).transaction.timestamp;
@@ -154,7 +154,7 @@ describe('a transfer', () => {
     expect(requests).toEqual([]);
   });
 
-  it('costs 15 to 20 times as much on Pellor if its fee is low', async () => {
+  it('has its fee multiplied by 15 to 20 on Pellor, if the fee is low', async () => {
     const [ravelin, pellor] = await Promise.all(
       ([Ravelin, Pellor] as const).map((chain) => serviceOf(chain)),
     );
@@ -174,7 +174,7 @@ describe('the history', () => {
     storageValue: 'ZUSK',
   };
 
-  it('is requested for one side of a payment, up to the height of its first page', async () => {
+  it('can be limited to sent payments, and to the blocks that existed when its first page was read', async () => {
     answers = {
       'transactions/query': { trs: [{ transaction }] },
       'block/query': { blocks: [{ height: 7 }] },

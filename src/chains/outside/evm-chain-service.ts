@@ -211,7 +211,7 @@ abstract class EvmChainService extends OutsideChainService {
     return { list, hasMore: status === '1' };
   }
 
-  // Data about the chain
+  // Requests to the server
 
   getGasInfo(): Promise<GasInfo> {
     return this.get('baseGas');
@@ -296,8 +296,9 @@ export interface EvmHistoryEntry {
 }
 
 /**
- * The price of a payment with a single gas price. The gas limit is estimated again for the signature. If it has risen,
- * the chosen price is lowered until the confirmed fee covers the payment, but never below the present price.
+ * The price of a payment with a single gas price. If the payment needs more gas than when the user confirmed its fee,
+ * the price is lowered, so that the fee stays the same. A price below the present one would not be accepted: the chosen
+ * price then stays, and `createTransaction` refuses the payment.
  */
 function singlePrice(
   { gasPrice, fee }: CreateTransactionArgs,

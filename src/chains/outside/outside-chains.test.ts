@@ -321,7 +321,7 @@ describe('a payment that was refused', () => {
     return { chain, senderAddress, sign, send, arrival };
   }
 
-  test('can never be made in addition to the payment that took its nonce', async () => {
+  test('can never be carried out in addition to the payment that used its nonce', async () => {
     const { chain, sign, send, arrival } = await payerOn('ETH');
     const refused = await sign();
     await chain.noteDelivery(refused, 'refused');
@@ -390,7 +390,7 @@ test("refuses payments without a token's contract, or with an invalid address or
   await expect(TRON.createTransaction({ ...args, assetType: 'TRX' })).rejects.toThrow(/ is not address\.$/);
 });
 
-test('contracts of tokens and addresses such as the zero address are dead ends', async () => {
+test('recognises addresses without a key: contracts of tokens, and addresses such as the zero address', async () => {
   const { ETH, TRON } = chains();
   const listed = `0x${'12'.repeat(20)}`;
   const own = await ETH.getAddressByPrivateKey(privateKey);
@@ -416,7 +416,7 @@ test('contracts of tokens and addresses such as the zero address are dead ends',
   for (const contract of knownContracts('Tron')) expect(await TRON.isAddress(contract)).toBe(true);
 });
 
-test('if the server refuses, BNB Smart Chain has default prices, and no receiver on Tron counts as known', async () => {
+test('if the server refuses, uses default gas prices on BNB Smart Chain, and treats receivers on Tron as new', async () => {
   cheat({ refuse: { message: 'busy' } });
   const { ETH, BSC, TRON } = chains();
   const own = await TRON.getAddressByPrivateKey(privateKey);

@@ -19,16 +19,15 @@ export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveA
 
 /** How far ahead of the phone's clock a transaction may expire. Nodes give it a minute, but phones' clocks differ. */
 const LONGEST_MS = 3_600_000;
-/**
- * How long nodes let a transaction wait after their last block, and how far other branches of the chain may lag behind.
- */
+/** A new transaction expires this long after the last block. */
 const VALID_MS = 60_000;
+/** How far other branches of the chain may lag behind. */
 const BRANCH_MS = 60_000;
 /** In sun for each byte. */
 const BANDWIDTH_PRICE = 1_000n;
-/** In sun: the most that the contract of a token may use up. */
+/** In sun: the highest fee for running a token's contract. */
 const FEE_LIMIT = 100_000_000;
-/** In TRX: what a token's contract usually uses up. */
+/** In TRX: the usual fee for running a token's contract. */
 const TOKEN_FEE = '10';
 
 /** Users see Tron's addresses in base58. The server writes them in hex: "41" and 40 digits. */
@@ -94,7 +93,7 @@ export class TronChainService extends OutsideChainService {
 
   /**
    * A transfer to an address without an account costs `precisionInteger` more. Callers who send the whole balance must
-   * subtract this from `amount` first: an amount that equals `assetBalance` is increased by it, and the transfer fails.
+   * subtract `precisionInteger` from `amount`. Otherwise, it is added to `amount`, and the transfer fails.
    */
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TronTransaction>> {
     const { sendAddress, receiveAddress, privateKey = '', precisionInteger = '0' } = args;
@@ -228,7 +227,7 @@ export class TronChainService extends OutsideChainService {
     return String(inSun ? left * BANDWIDTH_PRICE : left);
   }
 
-  // Data about the chain
+  // Requests to the server
 
   getAccountByAddress(address: string): Promise<{ active?: boolean }> {
     return this.get('account', { address: this.toServerAddress(address) });

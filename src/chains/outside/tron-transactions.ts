@@ -33,8 +33,8 @@ export interface TronRawData extends TronOrder {
 }
 
 /**
- * The digest to be signed. Throws unless the prepared bytes are exactly those of the order, so that no unknown field
- * can hide in them, such as a memo or another signer's permission.
+ * The digest to be signed. Throws unless the server has prepared exactly the ordered transaction: its bytes could hide
+ * other fields, such as a memo or another signer's permission.
  */
 export function digestOf(transaction: TronTransaction, order: TronOrder): Uint8Array {
   if (!transaction?.raw_data) throw new Error('The server prepared no transaction');

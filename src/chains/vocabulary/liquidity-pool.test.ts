@@ -87,7 +87,7 @@ describe('liquidity', () => {
     expect(() => pools.calculateLPCoinByCreate(-1, 2)).toThrow('nagative');
   });
 
-  it('counts the smaller side, and keeps the excess of the other side as profit', () => {
+  it('issues pool coins for the smaller side of a deposit, and counts the excess of the other side as profit', () => {
     const from = pool(1000, 2000);
     expect(pools.calculateLPCoinByAdd(100, 300, from)).toBe(100n);
     expect(pools.calculateLPCoinByAdd(200, 200, from)).toBe(100n);

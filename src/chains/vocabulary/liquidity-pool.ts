@@ -352,7 +352,10 @@ function findCoin(coins: readonly AssociatedCoin[], chainName: string, coinName:
   return coins.findLast((coin) => coin.chainName === chainName && coin.coinName === coinName);
 }
 
-/** The pool's stock of the named coin's side and of the other side. A coin of both sides counts as an anchor coin. */
+/**
+ * The pool's stock on the side of the named coin, and on the other side. A coin that belongs to both sides counts as
+ * an anchor coin.
+ */
 function reserves(chainName: string, coinName: string, pool: LiquidityPool): { own: bigint; other: bigint } {
   const anchors = toBigInt(pool.anchorCoinsAmount);
   const quotes = toBigInt(pool.quoteCoinsAmount);

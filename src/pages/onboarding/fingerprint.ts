@@ -4,7 +4,7 @@ import { hasBiometry, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
 
-/** What a failed check means for the next one, in Android's numbers. Other numbers come from the plugin. */
+/** Why a fingerprint check has failed, in Android's error codes. Codes that are missing here come from the plugin. */
 export const BiometricCode = {
   /** The finger did not match, or was badly read. */
   again: 0,
@@ -18,7 +18,7 @@ export const BiometricCode = {
 
 /** The plugin's refusals by code and text, which is English on every phone. The first match counts. */
 const REFUSALS: readonly [code: string, text: RegExp, meaning: number][] = [
-  ['4', /^Too many failed attempts$/, BiometricCode.again], // the plugin gives up after one attempt, not the phone
+  ['4', /^Too many failed attempts$/, BiometricCode.again], // only the plugin gives up; the phone allows more attempts
   ['4', /./, BiometricCode.wait],
   ['2', /./, BiometricCode.off],
   ['10', /./, BiometricCode.again],

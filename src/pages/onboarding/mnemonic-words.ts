@@ -1,8 +1,6 @@
 import { Component, computed, input, ViewEncapsulation } from '@angular/core';
 
-/**
- * Lays out the words of a phrase (the content). The more words the page shows, the smaller they are, so that all fit.
- */
+/** Lays out the words of a phrase (the projected content). The more words there are, the smaller they are. */
 @Component({
   selector: 'w-mnemonic-words',
   encapsulation: ViewEncapsulation.None,

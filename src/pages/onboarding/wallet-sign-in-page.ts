@@ -58,7 +58,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** Removes all keys from memory, so that nobody who finds the locked phone can open the wallet. */
+  /** Removes the data key from memory, so that nobody who finds the locked phone can open the wallet. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -54,7 +54,7 @@ export class AssetPictureComponent extends DirectiveBase {
     });
   }
 
-  /** Shows the logo that the app has stored for the asset, then the chain's latest one. */
+  /** Shows a stored or generated logo at once. If the chain was never asked for the asset's logo, asks and shows it. */
   private async askChain(chain: InternalChain, asset: string): Promise<void> {
     await whenSeen(this.hostElement);
     const show = (logo: string) => {

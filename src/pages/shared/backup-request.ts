@@ -47,7 +47,7 @@ interface Export extends FromWallet {
 /** Lets the user confirm a phrase that was never confirmed, which removes the wallet's reminder. */
 interface LateBackup extends Export {
   readonly backup: true;
-  /** Whether it is the identity wallet; if not, the next two name the wallet. */
+  /** Whether the phrase is that of the identity wallet. If not, the next two members identify the wallet. */
   readonly backupMain: boolean;
   readonly notMainWalletKey?: string;
   readonly backupAddress?: string;

@@ -30,7 +30,7 @@ export class SecretWarningComponent {
   readonly hints = input.required<readonly string[]>();
 }
 
-/** Shows a secret (the content) with a heading and advice. */
+/** Shows a secret (the projected content) with a heading and advice. */
 @Component({
   selector: 'w-secret-view',
   template: `

@@ -33,7 +33,7 @@ export interface SelectWalletItem {
   readonly symbol: string;
   readonly address: string;
   readonly isMain: boolean;
-  /** Filled in by the page that shows it. */
+  /** The balance of the chain's main asset. Missing until the page has read it. */
   balance?: string;
   readonly decimals: number;
 }

@@ -78,7 +78,7 @@ export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'
 export interface SentPayment {
   readonly txId: string;
   readonly receiver: string;
-  /** On EVM chains: of several payments with the same nonce, only one can be made. */
+  /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
   /** Whether the server has accepted the payment. Missing until the server has answered. */
   readonly isTaken?: boolean;

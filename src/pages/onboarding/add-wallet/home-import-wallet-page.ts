@@ -84,7 +84,10 @@ export class HomeImportWalletPage extends PageBase {
   private readonly wallets = inject(WalletService);
   private readonly device = inject(AuthorizedFetchService);
 
-  /** Checks the typed secret. Errors never quote it. They have no text if the page already shows one. */
+  /**
+   * Checks the typed secret. Errors never quote the secret. Most of them have no text, because the page already shows a
+   * tip for a wrong secret.
+   */
   private readonly checkSecret: AsyncValidatorFn = async ({ value }) => {
     await sleep(TYPING_MS);
     const secret = (value as string).trim();

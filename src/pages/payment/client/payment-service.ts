@@ -164,7 +164,7 @@ export class PaymentService extends OperatorService {
     }
   }
 
-  /** A pool's daily prices. Returns an empty list if there are none. */
+  /** A pool's daily prices. Returns an empty list if the server has none, or does not answer. */
   async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {

@@ -199,7 +199,7 @@ export class SwapService extends OperatorService {
   }
 }
 
-/** Converts a price, whose parts may have decimals. If a part is missing or 0, the result is 0. */
+/** Converts a fraction whose numerator and denominator may have decimals. If either is missing or 0, returns 0. */
 export function fractionOf({ numerator, denominator }: OperatorFraction = {}): ExactFraction {
   if (!Number(numerator) || !Number(denominator)) return toFraction(0n);
   return divideFractions(decimalOf(numerator!), decimalOf(denominator!));

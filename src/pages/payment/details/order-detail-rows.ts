@@ -87,7 +87,7 @@ export interface OrderLeg {
 export interface OrderSummary {
   readonly paid?: OrderLeg;
   readonly received: readonly OrderLeg[];
-  /** A text for what each paid coin brings in addition. */
+  /** Describes the bonus for each paid coin, such as "+ 0.5 RVLN per USDT, on Ravelin". */
   readonly bonus?: string;
   readonly fee?: readonly DetailText[];
   /** The operator's fee for a redemption's payout, with 8 decimals. */
@@ -156,8 +156,8 @@ function mintAmounts({ paid, received, bonus }: OrderSummary): (DetailListGroup 
 }
 
 /**
- * The amounts of all other orders. Withdrawals have no payment. In the operator's records, a redemption's amount no
- * longer contains the fee.
+ * The amounts of a redemption, a swap or a withdrawal, which has no payment. In the operator's records, the fee is
+ * already deducted from a redemption's amount.
  */
 function exchangedAmounts({
   paid,

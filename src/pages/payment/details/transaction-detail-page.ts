@@ -137,7 +137,7 @@ const ICONS: Readonly<Record<DETAIL_TYPE, string>> = {
   TOBEPOSTED: 'to-be-posted',
 };
 
-/** The titles by the order's kind, whose names are English in every language. The first match counts. */
+/** Translates the kind of an order, which pages pass in English. The first match counts. */
 const TITLES: readonly (readonly [key: string, title: string])[] = [
   ['Mint Detail', $localize`:@@orders.mintDetail:Mint Detail`],
   ['Withdraw Detail', $localize`:@@orders.withdrawDetail:Withdraw Detail`],

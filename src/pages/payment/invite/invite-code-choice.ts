@@ -3,7 +3,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-picker';
 
-/** Shows one of the user's invite codes after its label (the content). A tap lets the user pick another one. */
+/** Shows one of the user's invite codes after a label (the projected content). A tap lets the user pick another. */
 @Component({
   selector: 'w-invite-code-choice',
   imports: [IconComponent, MyInviteCodeComponent, PAGE_KIT],

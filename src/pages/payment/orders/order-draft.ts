@@ -53,7 +53,10 @@ export class OrderDraft {
     return this.receiver.asset && this.terms.payoutFee?.(this.receiver.asset);
   }
 
-  /** Whether payer, receiver and asset are the same. An identity has one address on all internal chains. */
+  /**
+   * Whether the payer would get the same asset back. Also true between two internal chains, because an identity has the
+   * same address on all of them.
+   */
   get isForItself(): boolean {
     const { payer, receiver } = this;
     const isSameAsset = payer.asset.assetType === receiver.asset?.assetType;

@@ -140,7 +140,7 @@ export class OrderFormComponent extends ComponentBase {
       const payer = this.preselect(payers, pay, this.picked.payer);
       const receiver = this.preselect(receivers, receive, this.picked.receiver);
       if (payer && receiver) this.choose({ payer, receiver }, true);
-      else this.payer = undefined; // nothing can be ordered any more
+      else this.payer = undefined; // the new terms fit none of the wallets
     } catch (error) {
       this.console.warn(error);
       if (this.terms) showFailure(error);
@@ -160,11 +160,11 @@ export class OrderFormComponent extends ComponentBase {
   private termsId = '';
 
   /**
-   * Loading the terms never asks the user to verify their identity. A tap on "Try again" does, if the operator does not
-   * know them.
+   * Runs when the user taps "Try again". If the operator does not recognise the device, asks the user to verify their
+   * identity, which loading the terms alone never does.
    */
   protected readonly retry = singleFlight(async (): Promise<void> => {
-    await this.device.getVerifyToken().catch(() => undefined); // loading the terms will fail, too
+    await this.device.getVerifyToken().catch(() => undefined); // `updatePageInfo` then fails, too, and tells the user
     await this.updatePageInfo();
   });
 
@@ -205,7 +205,7 @@ export class OrderFormComponent extends ComponentBase {
   // What the user chooses
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
-    // A history also offers wallets on chains with which nothing can be paid now.
+    // A history also offers wallets on chains that the operator's present terms do not accept.
     if (side === 'payer' && this.terms?.payable.every(({ chain }) => chain !== wallet.chain)) return;
     this.picked[side] = wallet;
     // The terms may not have arrived yet.

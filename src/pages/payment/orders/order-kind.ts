@@ -41,7 +41,7 @@ export interface OrderTerms {
   fits?(pay: SupportAsset, receive: SupportAsset): boolean;
   /** A gift that comes with every order. */
   gift?(receive: SupportAsset): ReceivedAsset;
-  /** A text for what each paid coin brings in addition. */
+  /** Describes the bonus for each paid coin, such as "+ 0.5 RVLN per USDT, on Ravelin". */
   bonus?(pay: SupportAsset): string | undefined;
   /** A short text why nothing can be ordered now; undefined if orders are possible. */
   readonly closed?: Signal<string | undefined>;

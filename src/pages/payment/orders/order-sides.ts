@@ -55,7 +55,7 @@ export function exchangedSides(terms: OrderTerms, { payer, receiver }: OrderSide
   return { payer: receiver.wallet, pay, receiver: payer.wallet, receive };
 }
 
-/** Whether the two sides can be exchanged for some assets. */
+/** Whether payer and receiver can change places: users can both pay and get at least one of the assets. */
 export const offersExchange = ({ payable, receivable }: OrderTerms): boolean =>
   receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
 

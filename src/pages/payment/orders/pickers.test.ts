@@ -5,7 +5,7 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { isEnoughFor, transmissionWallets } from './pickers';
 
-it('lists for a transmission only wallets whose counterpart is on the device', () => {
+it('for transfers between Ethereum and Virelle, lists only wallets with a counterpart on the other chain', () => {
   const wallet = (chain: CHAIN_NAME, name: string, address: string) =>
     ({ chain, name, address }) as SelectWalletItem;
   const ethereum = [wallet(CHAIN_NAME.Ethereum, 'ETH', '0xa'), wallet(CHAIN_NAME.Ethereum, 'ETH', '0xb')];

@@ -26,7 +26,7 @@ import { WalletBalances, walletChoice } from './wallet-choices';
 })
 export class SelectWalletComponent {
   readonly wallet = input.required<SelectWalletItem>();
-  /** The first chain is the preferred one. */
+  /** The chains whose wallets are listed, in this order. */
   readonly supportChainList = input.required<readonly string[]>();
   readonly hideBalance = input(false, { transform: booleanAttribute });
   readonly specialType = input<SwapType>();

@@ -8,7 +8,7 @@ export class ScrollFadeDirective implements OnDestroy {
   private readonly observer = new IntersectionObserver(
     (entries) => {
       const { isIntersecting, boundingClientRect } = entries.at(-1)!;
-      // Don't use the visible part: large text also reaches below the screen.
+      // Don't use `intersectionRatio`: a tall element may also be cut off at the bottom of the screen.
       const gone = Math.max(0, -boundingClientRect.top) / boundingClientRect.height;
       this.wScrollFade.emit(isIntersecting ? Math.ceil(10 * gone) / 10 : 1);
     },

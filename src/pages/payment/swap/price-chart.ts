@@ -70,7 +70,7 @@ const MARGIN = { top: 60, bottom: 40 };
     '(pointermove)': 'finger() !== undefined && follow($event)',
     '(pointerup)': 'finger.set(undefined)',
     '(pointercancel)': 'finger.set(undefined)',
-    // Otherwise, the same touch could also pull the page down.
+    // Keeps a touch on the chart from also pulling the page down, which would refresh it.
     '(touchstart)': '$event.stopPropagation()',
   },
 })

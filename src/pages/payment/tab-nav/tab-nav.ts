@@ -8,7 +8,7 @@ export enum TAB_TYPE {
   CIRCULAR = 'CIRCULAR',
 }
 
-/** A row of equally wide tabs (the content), with a mark that slides to the selected one. */
+/** A row of equally wide tabs (the projected content). A line or a white pill marks the selected tab. */
 @Component({
   selector: 'ky-tab-nav',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -31,7 +31,7 @@ export class TabNavComponent extends ComponentBase {
   readonly currentIndex = input(0);
   readonly tabNavAmount = input(0);
   readonly type = input(TAB_TYPE.NORMAL);
-  /** A CSS class for the bar behind the pill. */
+  /** A CSS class for the background of the row. Only used with the type `CIRCULAR`. */
   readonly tabBackgroundClass = input('');
 
   protected readonly TAB_TYPE = TAB_TYPE;

@@ -32,7 +32,7 @@ export const cleanAmount = (text: string, decimals: number) =>
 /** Chinese and Arabic keyboards have their own digits and points. Many phones offer a comma, but no point. */
 const latinSigns = (text: string) =>
   text
-    .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // the code of each script's 0 divides by 16
+    .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // the code of each 0 is a multiple of 16
     .replace(/[。．٫]/g, '.')
     .replace(/[，،]/g, ',');
 

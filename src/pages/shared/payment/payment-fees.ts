@@ -42,7 +42,7 @@ export interface FeeRules {
 
 export interface FeeDraw {
   readonly factor: bigint;
-  /** A higher result is replaced by a new draw from `replacement` and `offset`. */
+  /** If the random fee exceeds this limit, a new one is drawn around `replacement`. */
   readonly limit: number;
   readonly replacement: number;
   readonly offset: number;
@@ -127,8 +127,8 @@ export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
 export class InternalFee implements Fee {
   readonly family = 'internal';
   /** The least fee; 0 until the chain has answered. */
-  /** The chosen fee. */
   readonly larkspireDefaultFee = signal(0n);
+  /** The chosen fee. */
   readonly larkspireUseFee = signal(0n);
   readonly units = this.larkspireUseFee.asReadonly();
   /** The fee that the form suggests. A much higher one may be a typing mistake. */

@@ -69,7 +69,7 @@ export interface Holdings {
   /** The decimals of the asset that is paid. */
   readonly decimals: number;
 }
-/** The `amount` of a payment of all that the fee leaves. */
+/** As `amount`, stands for the whole balance, less the fee if the same asset pays it. */
 export const ALL = 'all';
 /** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator requires. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
@@ -180,7 +180,7 @@ export class PaymentFlow {
       this.publish(chain, address, { [symbol]: String(mainBalance), [stored.assetType]: String(balance) });
     }
     const funds = { balance, mainBalance, isToken, symbol, fee };
-    // The user typed the amount beside a balance with the decimals known then. With others, it would be another amount.
+    // If the decimals have changed since the user typed the amount, the payment would not be what they meant.
     if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
     if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
       throw new UserFacingError(

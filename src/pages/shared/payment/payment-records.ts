@@ -45,7 +45,7 @@ export interface PaymentDetailInput {
   readonly logoUrl?: string;
   /** The operator's fee for a redemption's payout, in the received asset with 8 decimals. */
   readonly payoutFee?: string;
-  /** A text for what each paid coin brings in addition. */
+  /** Describes the bonus for each paid coin, such as "+ 0.5 RVLN per USDT, on Ravelin". */
   readonly bonus?: string;
 
   /** Whether the user also has to solve a captcha. */

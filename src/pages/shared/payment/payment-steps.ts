@@ -25,8 +25,8 @@ import {
 } from './payment-records';
 
 /**
- * The steps of every payment's sheet: the details (the content), the pay password of each payer that has one, and the
- * wallet's password. Returns one result.
+ * The steps of every payment's sheet: the details (the projected content), the pay password of each payer that has one,
+ * and the wallet's password. Returns one result.
  */
 @Component({
   selector: 'w-payment-steps',

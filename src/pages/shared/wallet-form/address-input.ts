@@ -4,8 +4,8 @@ import { DirectiveBase } from '#shell/framework/bases';
 import { RewriteDirective, type Rewrite } from '#ui-kit/forms/rewrite';
 
 /**
- * A field for an address, with a button beside it (the content). Removes white space and invisible characters, which
- * text from a chat often contains.
+ * A field for an address, with a button beside it (the projected content). Removes white space and invisible
+ * characters, which text from a chat often contains.
  */
 @Component({
   selector: 'w-address-input',

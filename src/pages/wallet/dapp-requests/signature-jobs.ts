@@ -71,7 +71,7 @@ export class SignatureJobs {
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Throws if a request is false, or asks for something that is never signed. The user then does not see it. */
+  /** Throws if a request is invalid, or asks for something that is never signed. The user never sees such requests. */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;
     const { service } = this.chains.getChainInfo(chain);

@@ -44,10 +44,11 @@ export interface EntityDetail {
   readonly imgLink?: string;
 }
 
-/** Each request takes a while to prepare, and so does each of its details. */
+/** Limits both the requests and their details, because each of them takes a while to prepare. */
 const MOST_REQUESTS = 100;
+/** In characters, with the pictures that the requests contain. */
 const LONGEST_LIST = 2 ** 20;
-/** The longest list without its pictures. Longer texts in some writing systems would keep a phone busy for minutes. */
+/** In characters, without pictures. Longer texts in some writing systems would keep a phone busy for minutes. */
 const LONGEST_READING = 2 ** 16;
 
 type Check = (value: unknown) => boolean;

@@ -62,7 +62,7 @@ test('lists each transaction once: pending ones first, then the newest; a later 
   expect(mergeHistory(owner, [], [reverted, entry('old')], true)).toEqual([reverted]);
 });
 
-test("hides empty transfers by strangers, who can make those of tokens in the user's name", () => {
+test("hides empty transfers from strangers, and all empty token transfers, which strangers can make in the user's name", () => {
   const transfer = (type: 1 | 2, value: string, senderId: string) => ({
     ...entry(`${type} ${value} ${senderId}`, CONFIRM, 0, senderId),
     type,

@@ -64,7 +64,7 @@ export const readable = (change: string): string =>
     (_, sign: string, amount?: string) => `${sign}\u00a0${amount ? numberFormat(amount) : ''}`,
   );
 
-/** The servers of outside chains use different names. */
+/** The servers of outside chains name the fields of a transaction differently. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
 /** What an outside chain's transaction paid, in smallest units. */

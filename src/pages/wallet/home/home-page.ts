@@ -54,7 +54,7 @@ interface WalletView {
   readonly skipBackup: boolean;
 }
 
-/** How long the answer is valid whether an address is frozen, in ms. */
+/** The app asks at most once in this many ms whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
 const STEP = 20;
@@ -119,7 +119,7 @@ export class HomePage extends PageBase {
     });
     const reconnections$ = this.online$.pipe(skip(1), filter(Boolean));
     this.takeUntilDestroy(reconnections$).subscribe(async () => {
-      await this.refreshAssets.running; // it began without a network, and will fail soon
+      await this.refreshAssets.running; // a refresh that began without a network will fail soon
       void this.refreshAssets();
     });
     void this.prices.refreshPools();

@@ -109,7 +109,7 @@ export class ScannerPage extends PageBase {
 
   protected async openPhotoLibrary(): Promise<void> {
     clearTimeout(this.exitTimer);
-    // Otherwise, a result of the camera would win over the picture. Don't wait for the camera, which may still be
+    // Pause the camera, because its result would win over the picture. Don't wait for the camera, which may still be
     // starting: browsers open the album only right after the tap.
     void BarcodeScannerPlugin.pauseScanning();
     const problem = await this.readPhoto();

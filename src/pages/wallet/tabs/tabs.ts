@@ -28,7 +28,7 @@ interface TabLink {
   readonly load: () => Promise<Type<TabPage>>;
 }
 
-/** The root page when there is a wallet. Each tab's page is created once, when the phone is idle, and kept. */
+/** The root page when there is a wallet. Each tab's page is created when first opened or when the phone is idle. */
 @Component({
   selector: 'w-tabs',
   imports: [IconComponent, PAGE_KIT],

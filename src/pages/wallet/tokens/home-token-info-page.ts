@@ -73,7 +73,7 @@ export class HomeTokenInfoPage extends PageBase {
     const address = answer.applyAddress ?? '';
     // Servers of outside chains search only by name, and may find another token with the same name.
     if (applyAddress && address && !(await this.chains.isAddressEqual(chain, applyAddress, address))) return;
-    // They also use other names for the chain, and another form of Tron's addresses.
+    // Keep the app's own names: servers use others for the chain, and another form of Tron's addresses.
     const own = { chain, assetType, applyAddress: applyAddress || address };
     const detail = { ...this.tokenInfo, ...answer, ...own };
     this.tokenInfo = detail;

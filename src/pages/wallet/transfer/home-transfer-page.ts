@@ -310,7 +310,7 @@ export class HomeTransferPage extends PageBase {
     this.fillIn('amount', this.allAmount);
   }
 
-  /** If the user types the amount of "All", or chooses another asset, it is an ordinary amount. */
+  /** Forgets the amount of "All" when the field changes, so that it is no longer adapted to the fee and the balance. */
   @PageBase.OnInit()
   protected watchAmount(): void {
     this.takeUntilDestroy(this.form.controls.amount.valueChanges).subscribe((amount) => {
