@@ -247,7 +247,7 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   );
 });
 
-test('the end note leads to the withdrawals, even if it is the first page', async ({ page }) => {
+test('the page about the end of the referral programme leads to the withdrawals', async ({ page }) => {
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));
