@@ -37,7 +37,7 @@ const OPENERS: Record<string, string> = {
   invite: 'common-page footer button >> nth=0',
 };
 
-test('every page is accessible on a small phone, and has a name', async ({ page }) => {
+test('every page is accessible on a small phone, and has a title', async ({ page }) => {
   await allowSteering(page);
   await createWallet(page);
   const wallet = await readWallet(page, 'Ravelin');

@@ -69,7 +69,7 @@ test('imports published wallets by phrase and by key, each only once', async ({ 
   await expect(wallet(page, 'Again')).toHaveCount(0);
 });
 
-test('if the operator refuses the phone, the app lists the wallets that identify the user, to import one', async ({
+test('if the operator refuses the phone, the app lists the wallets that it accepts; importing one is enough', async ({
   page,
   request,
 }) => {
@@ -261,7 +261,7 @@ test('an added token appears at once on the wallet’s home, even offline', asyn
   await expect(asset(page, 'USDT')).toHaveCount(0);
 });
 
-test('a token with the name of another one is not mistaken for it', async ({ page }) => {
+test('two tokens with the same name are not mistaken for each other', async ({ page }) => {
   await page.route('**/wallet/eth/contract/tokens', async (route) => {
     const reply = await route.fetch();
     const json = (await reply.json()) as { result: { data: object[] } };

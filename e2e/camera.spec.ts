@@ -15,7 +15,9 @@ test.use({
   },
 });
 
-test('the camera reads a code, also after another app has used it, and is released', async ({ page }) => {
+test('the camera reads a code even if another app interrupts it, and is released afterwards', async ({
+  page,
+}) => {
   await page.addInitScript(() => {
     const { mediaDevices } = navigator;
     const open = mediaDevices.getUserMedia.bind(mediaDevices);

@@ -73,7 +73,9 @@ test('a double tap on the back button goes back only one page', async ({ page })
   await expect(title(page, 'Send ETH')).toBeVisible();
 });
 
-test('pages keep clear of the bars, at later visits from the first frame on', async ({ page }) => {
+test('pages leave room for the phone’s bars, at later visits already in the first frame', async ({
+  page,
+}) => {
   const barColor = () => page.locator('meta[name=theme-color]').getAttribute('content');
   await open(page);
   expect(await barColor()).toBe('#222222');
@@ -133,7 +135,7 @@ test('buttons show a ripple under the finger; disabled ones shake at most once a
 });
 
 for (const native of [true, false]) {
-  test(`panes snap and report the chosen one, ${native ? 'with' : 'without'} native scrollend events`, async ({
+  test(`panes snap into place and mark their button, ${native ? 'with' : 'without'} native scrollend events`, async ({
     page,
   }) => {
     if (!native) {

@@ -110,7 +110,9 @@ test('switches the wallet: name, address, balances; a late answer for the former
   expect(await copyAddress(page)).not.toBe(first);
 });
 
-test('on a full phone, users can switch wallets, and see that the storage is full', async ({ page }) => {
+test('if the phone’s storage is full, the app says so, and users can still switch wallets', async ({
+  page,
+}) => {
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await page.evaluate(() => {
@@ -138,7 +140,7 @@ test('each window pays from the wallet that it shows', async ({ page, context })
   await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
 });
 
-test('a sheet that opens while the next page loads closes with its own page', async ({ page }) => {
+test('a sheet that was opened while the next page loads closes when that page appears', async ({ page }) => {
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');
   await home(page).getByRole('button', { name: 'Transfer' }).click();

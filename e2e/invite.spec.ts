@@ -245,7 +245,9 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   );
 });
 
-test('the end note leads to the withdrawals, even if they fail to load at first', async ({ page }) => {
+test('the page about the end of the programme leads to the withdrawals, even if they fail to load at first', async ({
+  page,
+}) => {
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));

@@ -33,7 +33,7 @@ test('starts without a request router, finds all its files, and changes its lang
   expect(missing).toEqual([]);
 });
 
-test('comes back where it was when the phone reloads it', async ({ page }) => {
+test('the app starts again when the phone reloads it at the address of an inner page', async ({ page }) => {
   await createWallet(page);
   // The server inside the app answers with the root page wherever there is no file.
   await page.route(/\/wallet\/tabs/, async (route) =>

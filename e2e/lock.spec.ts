@@ -136,7 +136,7 @@ async function damagePhrase(page: Page, ...stores: string[]): Promise<void> {
   await page.goto('/');
 }
 
-test('an unreadable wallet is deleted only for users with its phrase, unless its key is lost', async ({
+test('an unreadable wallet can be deleted only with its phrase, unless its data key is lost', async ({
   page,
 }) => {
   await createWallet(page);

@@ -56,7 +56,7 @@ test('renames the active wallet and the identity', async ({ page }) => {
   await expect(page.getByTestId('wallet').getByRole('heading', { name: 'Savings' })).toBeVisible();
 });
 
-test('after a change, the old password opens nothing; with the phrase, users can replace a forgotten one', async ({
+test('a changed password replaces the old one; with the phrase, users can reset a forgotten password', async ({
   page,
 }) => {
   await createWallet(page);
@@ -84,7 +84,7 @@ test('after a change, the old password opens nothing; with the phrase, users can
 
   await button(page, 'Reset Password').click();
   const reset = page.locator('w-reset-password-page');
-  // Neither another phrase nor an incomplete one proves anything.
+  // Only the wallet's own, complete phrase allows a reset.
   for (const text of [`${'abandon '.repeat(11)}about`, phrase.slice(0, -1)]) {
     await reset.locator('textarea').fill(text);
     await expect(page.getByText('Mnemonic input error')).toBeVisible();
@@ -255,7 +255,7 @@ async function deleteWallet(page: Page, password: string): Promise<void> {
   await expect(page.locator('w-home-page')).toBeVisible();
 }
 
-test('imported wallets have their own passwords; a deleted one leaves only data that others need', async ({
+test('imported wallets have their own passwords; deleting a wallet keeps only data that other wallets need', async ({
   page,
 }) => {
   const secret = 'a free secret';

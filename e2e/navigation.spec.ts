@@ -13,7 +13,7 @@ const expectPage = (page: Page, name: string) => expect(page.getByRole('heading'
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 declare const sample: {
-  /** The pages' own entries about what happened to them. */
+  /** The events of all pages, such as "start pause". Each page records its own. */
   diary: string[];
   pages: WeakRef<object>[];
   nav: SampleNav;
@@ -79,7 +79,9 @@ test('a covered page keeps its text and scroll position, and receives the other 
   expect(printed.join('\n')).not.toContain('legal');
 });
 
-test('a tip is shown at the top while a field is invalid, and a busy button says so', async ({ page }) => {
+test('a tip is shown at the top while a field is invalid, and a busy button shows that it is busy', async ({
+  page,
+}) => {
   await open(page);
   await page.getByLabel('Word').fill('two words');
   const tip = page.locator('ravelin-app').getByRole('alert'); // inside the app, where its styles reach

@@ -113,7 +113,9 @@ async function passQuiz(page: Page, text: Texts, phrase: string): Promise<void> 
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-/** @param choice which of the two wallets that a Chinese phrase can mean; the first belongs to the typed words */
+/**
+ * @param choice which wallet to open if the phrase can be read in both Chinese scripts; the first has the typed script
+ */
 async function restore(page: Page, text: Texts, phrase: string, choice?: 'first' | 'last'): Promise<void> {
   await page.goto('/');
   await button(page, text.restore).click();
@@ -288,7 +290,9 @@ test.describe('the lock', () => {
     await page.waitForURL(/\/wallet\/tabs/);
   });
 
-  test('opens with the fingerprint, unless the phone has locked that', async ({ page }) => {
+  test('opens with the fingerprint, unless the phone refuses fingerprints after too many failures', async ({
+    page,
+  }) => {
     const own = phone();
     const calls = await actAsPhone(page, own);
     /** Expects a message, shown by the phone or in the page. */

@@ -161,7 +161,7 @@ test('a double tap opens a dialog, and neither closes nor answers it', async ({ 
   await expect(overlay(page)).toBeVisible();
 });
 
-test('a sheet that closes makes room for the next one in the same task', async ({ page }) => {
+test('a sheet can open in the same task in which another sheet closes', async ({ page }) => {
   await open(page, 'Actions');
   await button(page, 'Change the fee').click();
   await expect(page.getByRole('heading', { name: 'Network fee' })).toBeVisible();

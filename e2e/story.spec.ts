@@ -51,7 +51,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   await expect(ben.locator('output.toast')).toHaveText('Transaction sent successfully');
   await ben.close();
 
-  // The payment arrives with the next block: in her history, and in her balance.
+  // The payment arrives with the next block: in Anna's history, and in her balance.
   const assets = anna.getByTestId('assets');
   await assets.getByRole('button', { name: 'RVLN' }).click();
   const details = anna.locator('w-home-token-details-page');

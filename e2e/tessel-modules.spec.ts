@@ -24,7 +24,7 @@ test.use({
 type KitElement = Record<string, (...args: unknown[]) => Promise<unknown>>;
 
 test('the platform scans codes, and its modules get what the page hands them', async ({ page, context }) => {
-  // The app's own reader reads real pictures, in place of the platform's.
+  // The test's platform reads the codes with the same library as the app. A second page decodes the JPEG pictures.
   const reader = await context.newPage();
   const readPicture = async (picture: Buffer): Promise<string | undefined> => {
     const { width, height, pixels } = await reader.evaluate(async (base64) => {
@@ -65,7 +65,8 @@ test('the platform scans codes, and its modules get what the page hands them', a
   });
   expect(await closed).toEqual({ hasContent: false, content: [], permission: 'UserAgree' });
 
-  // A new scan may start right after the last one. Other callers get the same texts.
+  // A new scan may start right after the last one was stopped. A call of `taskPhoto` during the scan gets the same
+  // texts.
   const scanned = page.evaluate(async () => {
     const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
     await scanner['requestFullscreen']!();

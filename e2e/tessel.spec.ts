@@ -229,7 +229,8 @@ test('another app asks for addresses and signatures, and the chains accept what 
   for (const signTransData of [third, fourth])
     await tellLedger('eth/trans/send', { signTransData, detail: {} });
 
-  // The app may send a signed payment later, so the next payment to the same receiver could be a second one.
+  // The other app may send a signed payment later. So the wallet asks before it signs another payment to the same
+  // receiver.
   for (const isSecond of [false, true]) {
     const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([fromTron]) });
     await signaturePage(page).locator('footer button').last().click();
@@ -239,7 +240,7 @@ test('another app asks for addresses and signatures, and the chains accept what 
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
-  // The amount of a request's first payment is no longer there for the fee of the next one.
+  // After a request's first payment, too little TRX is left for the fee of the second one.
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
   const newcomer = {

@@ -136,7 +136,7 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   const stolen = await context.newPage();
   await stolen.goto('/');
   await expect(stolen.getByText('from a comic')).toBeVisible();
-  await stolen.waitForTimeout(1000); // a start continues in the background
+  await stolen.waitForTimeout(1000); // the app continues to load after the page appears
   const memory = await readMemory(stolen);
   expect(memory).toContain('from a comic');
   expect(memory.includes(phrase)).toBe(false);

@@ -250,7 +250,7 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
   }
 });
 
-test('warns when TRX may not cover the fee of a token transfer, and shows if it has failed', async ({
+test('warns when TRX may not cover the fee of a token transfer, and shows whether the transfer has failed', async ({
   page,
 }) => {
   await createWallet(page);

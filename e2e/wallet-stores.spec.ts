@@ -50,7 +50,7 @@ function plainWallets(activeChain: string) {
 
 for (const [version, activeChain, assetCounts] of [
   [5, 'Tron', [1, 3]],
-  // The imported wallet continues on the home chain.
+  // Orvane is a retired chain, so its imported wallet moves to the leading chain.
   [14, 'Orvane', [1, 3, 3]],
 ] as const) {
   test(`a database of version ${version} keeps its wallets and no plain secret`, async ({ page }) => {

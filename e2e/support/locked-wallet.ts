@@ -1,7 +1,10 @@
 import { expect, type Page } from '@playwright/test';
 import { createWallet, PASSWORD } from './new-wallet';
 
-/** Puts the app into the background for this time. Then taps the button, if one is named, right after the return. */
+/**
+ * Makes the app believe that it was in the background for `absence` milliseconds. Then taps the button at once, if its
+ * selector is given.
+ */
 export async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
   await page.evaluate(
     ([absence, button]) => {

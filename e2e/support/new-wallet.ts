@@ -7,7 +7,7 @@ export const PASSWORD = 'correct-horse-battery';
 /** Fills in the form that creates or restores the identity wallet. */
 export async function fillWalletForm(page: Page): Promise<void> {
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
-  await expect(fields).toHaveCount(4); // the first one appears last
+  await expect(fields).toHaveCount(4); // the first field appears last
   for (const [index, value] of ['Anna', PASSWORD, PASSWORD, 'from a comic'].entries()) {
     await fields.nth(index).fill(value);
   }
@@ -74,7 +74,7 @@ export async function replaceAddress(
   );
 }
 
-/** Makes the operator show these faults to this page, until others are set. */
+/** Makes the operator simulate these faults for all pages of this browser context, until the next call. */
 export async function setTroubles(page: Page, switches: Switches): Promise<void> {
   const value = encodeURIComponent(JSON.stringify(switches));
   await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);

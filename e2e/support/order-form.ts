@@ -3,7 +3,10 @@ import { PASSWORD } from './new-wallet';
 
 /** A tab of the app's own bar, below the page. */
 export const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
-/** Opens the Mint tab for a new user, and closes what is explained there once: minting, and the promotion. */
+/**
+ * Opens the Mint tab for a new user, and closes the two dialogs that appear at the first visit: the explanation of
+ * minting, and the promotion.
+ */
 export async function openMintTab(page: Page): Promise<void> {
   await tab(page, 'Mint').click();
   await page.getByRole('dialog').getByRole('button').click();

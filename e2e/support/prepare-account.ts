@@ -12,8 +12,9 @@ import {
 import { askAt } from '#operator/testing/test-client';
 
 /**
- * Gives an account a pay password on OrvaneV2 and another on Virelle, and a certificate on OrvaneV2; a friend offers it
- * things there, and makes it a gift. Prints all that as JSON. It runs as its own process, because the loader of the
+ * Prepares an account for the browser tests: sets a pay password on OrvaneV2 and another on Virelle. On OrvaneV2, the
+ * account also gets a certificate, and another account offers digital properties for sale and sends it a gift. Prints
+ * the certificate, the offers and the gift as JSON. This script runs as its own process, because the loader of the
  * browser tests cannot read the chain core.
  *   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
  */

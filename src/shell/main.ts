@@ -19,7 +19,7 @@ function fetchFirstPage(): void {
 
 fetchFirstPage();
 setupDevRegistry();
-// The language page uses this channel under its global name.
+// The language page uses this channel through the global variable `swc`.
 Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
 
 async function start(): Promise<void> {

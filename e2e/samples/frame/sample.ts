@@ -19,7 +19,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** A small wallet of four pages, which shows the frame at work. It is in Chinese if the browser is. */
+/** Whether this sample, a small wallet of four pages in the page frame, is in Chinese, like the browser. */
 const inChinese = document.documentElement.lang.startsWith('zh');
 const say = (english: string, chinese: string) => (inChinese ? chinese : english);
 

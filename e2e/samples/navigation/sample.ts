@@ -22,7 +22,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Three pages pass a phrase to each other, and write down here what happens to them. */
+/** The events of the three pages, which pass a phrase to each other. */
 const diary: string[] = [];
 /** All pages that were created, in weak references, to see which are released. */
 const pages: WeakRef<object>[] = [];

@@ -29,7 +29,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** A small wallet with questions, warnings and choices. It is in Chinese if the browser is. */
+/** Whether this sample, a small wallet with questions, warnings and choices, is in Chinese, like the browser. */
 const inChinese = document.documentElement.lang.startsWith('zh');
 const say = (english: string, chinese: string) => (inChinese ? chinese : english);
 

@@ -24,7 +24,8 @@ export const StatusBarPlugin = {
     if (!onPhone) return paintBrowserBars(BROWSER_BARS[style] ?? '');
     const { StatusBar, Style } = await statusBar();
     const known = style === 'Dark' || style === 'Light' ? style : 'Default';
-    // When Android changes between day and night, each plugin sets the last style that it knows: both need this one.
+    // Both plugins need the style: when Android switches between light and dark mode, each sets its own last style
+    // again.
     await Promise.all([
       StatusBar.setStyle({ style: Style[known] }),
       SystemBars.setStyle({ style: SystemBarsStyle[known], bar: SystemBarType.StatusBar }),
@@ -93,7 +94,7 @@ export const SafeAreaPlugin = {
   },
 };
 
-/** Sets `--ddpx`, the width of hairlines, to one device pixel: a style sheet cannot measure it. */
+/** Sets `--ddpx`, the width of hairlines: one device pixel, but at least half a CSS pixel. */
 export const setupSafeAreaStyles = once((): { ddpx: number; safeArea: Promise<SafeAreaInsets> } => {
   const ddpx = 1 / Math.min(window.devicePixelRatio, 2);
   setRootVariable('--ddpx', `${ddpx}px`);

@@ -10,7 +10,8 @@ import type {
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
 /**
- * Accepts only fingerprints that are known now. The plugin's value, repeated to keep its code out of the first page.
+ * Makes a text readable only with the fingerprints that the phone knows when the text is stored. This is a copy of the
+ * plugin's constant, because an import would add the plugin's code to the first page.
  */
 export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 /** The calls that the phone's plugins have received. */
 const asked: unknown[] = [];
-/** Short messages on the screen. The code does not wait for them. */
+/** The short messages that were shown. The tested functions do not wait for them, so tests have to. */
 const toasts: object[] = [];
 const phone = { platform: 'android', permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
 const ask =

@@ -26,8 +26,8 @@ const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
   /**
-   * Asks for permission. Puts the `refusalQuestion` only from the second refusal on: the user has given the first one
-   * just now, in the phone's own dialog.
+   * Asks for permission to store files. After a refusal, asks the `refusalQuestion`, and opens the phone's settings if
+   * the user agrees. Does not ask after the first refusal, because the user has just refused in the phone's own dialog.
    */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();

@@ -15,7 +15,7 @@ export interface KeyboardInfo {
   readonly status: KeyboardStatus;
   /** In px; 0 while the keyboard hides. */
   readonly height: number;
-  /** How much of the page it covers, in px. Always 0 in the Android app, where the page gets smaller instead. */
+  /** The covered height of the page, in px. Always 0 in the Android app, where the page gets smaller instead. */
   readonly covered: number;
 }
 

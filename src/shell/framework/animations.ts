@@ -26,8 +26,8 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
 export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
 
 /**
- * Ignores taps for a moment after an element has appeared: a second tap was meant for the content before. The element's
- * "::after", which its style sheet spreads over everything, catches the tap.
+ * Ignores taps on an element for a moment, while its content changes: the second tap of a double tap was meant for the
+ * old content. The element's "::after", which its style sheet spreads over everything, catches the tap.
  */
 export function catchSecondTap(element: Element): void {
   element.animate({ pointerEvents: ['auto', 'auto'] }, { duration: 300, pseudoElement: '::after' });

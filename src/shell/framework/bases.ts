@@ -185,7 +185,10 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.injectorForceGet(DomSanitizer);
   }
 
-  /** Redraws the view once, after the current task. Only needed for values that are shown but are no `State`. */
+  /**
+   * Redraws the view once, after the current task. Only needed after changes of values that the template shows, but
+   * that are not declared as `State`.
+   */
   requestUpdate(): void {
     if (!this.isDestroyed) this.cdRef.markForCheck();
   }

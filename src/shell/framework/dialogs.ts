@@ -13,7 +13,9 @@ export interface DialogOpenOptions {
   overLock?: boolean;
 }
 
-/** Opens dialogs by name. `RootDialogs` does it; it is in a higher layer, so the app provides it under this class. */
+/**
+ * Opens dialogs by name. The app provides `RootDialogs` for this class, because a file of this layer cannot import it.
+ */
 export abstract class NamedDialogs {
   /** Opens a dialog. Returns its answer, or undefined if the user dismissed it. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;

@@ -10,7 +10,7 @@ export interface ApiEnvelope {
   readonly error?: { readonly message?: string; readonly code?: number };
   readonly message?: string;
   readonly code?: number;
-  /** The lowest fee that would do, in the chain's smallest unit, if the request failed because of its fee. */
+  /** The lowest fee that would be accepted, in the chain's smallest unit, if the request failed because of its fee. */
   readonly minFee?: number;
 }
 

@@ -1,6 +1,8 @@
 import { Injectable } from '@angular/core';
 
-/** `isMobile` says whether there is a touch screen, which stands in for a slow benchmark of the graphics. */
+/**
+ * Tells which devices need simpler animations: all with a touch screen, because measuring their graphics would be slow.
+ */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {
   readonly tier = { isMobile: matchMedia('(pointer: coarse)').matches };

@@ -11,7 +11,10 @@ export class KeyValueStore<T> {
     return (await this.database()).get(this.storeName, key) as Promise<T | undefined>;
   }
 
-  /** Returns the stored value, or else produces one. By default, that is stored, but nobody waits for it. */
+  /**
+   * Returns the stored value. If there is none, produces a value and, unless `save` is false, stores it in the
+   * background.
+   */
   async get_or_else<Other extends T | undefined>(
     key: string,
     produce: () => Other | Promise<Other>,

@@ -20,7 +20,10 @@ export class LifecycleSubject extends BehaviorSubject<number> {
     if (this.value !== LIFECYCLE[state]) this.next(LIFECYCLE[state]);
   }
 
-  /** Waits for the state or a later one, and returns its value: `Infinity` if the owner was destroyed first. */
+  /**
+   * Waits until the owner has reached this state or a later one, and returns the number of the state that was reached:
+   * `Infinity` if the owner was destroyed first.
+   */
   async afterByName(state: LifecycleState): Promise<number> {
     if (this.value >= LIFECYCLE[state]) return this.value;
     return firstValueFrom(this.pipe(filter((value) => value >= LIFECYCLE[state])));

@@ -28,8 +28,8 @@ export interface Addressed {
 export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
 
 /**
- * Numbers every navigation. The number is in the address; the page's parameters, which may be secrets, stay in memory
- * under it and never reach the address bar, the browser's history or a log.
+ * Numbers every navigation, and puts only the number into the address. The page's parameters may be secrets: they stay
+ * in memory, and never reach the address bar, the browser's history or a log.
  */
 @Injectable()
 export class NavIdRouter extends Router {
@@ -72,7 +72,9 @@ interface RouteHandle {
 /** Keeps pages alive while others cover them, each under the number of its navigation. */
 @Injectable({ providedIn: 'root' })
 export class NavRouteReuseStrategy implements RouteReuseStrategy {
-  /** Whether the page that the user leaves may be shown again, if only because the next page cannot be created. */
+  /**
+   * Whether to keep the page that the user leaves. Even a replaced page is kept until the next page has been created.
+   */
   keepsPage = false;
   private readonly pages = new Map<number, DetachedRouteHandle>();
   private readonly outlets = inject(ChildrenOutletContexts);

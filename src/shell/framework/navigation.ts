@@ -110,13 +110,16 @@ export class NavController {
   });
   private readonly history = new NavHistory();
   /**
-   * When a step through the browser's history begins, the browser is at the new entry already. This is the distance
-   * from the current entry to the new one (negative after "back"), from which redirects start. Otherwise 0.
+   * During a step through the browser's history: the distance from the current entry to the new one, negative after
+   * "back". Otherwise 0. The browser is already at the new entry, so redirects start from there.
    */
   private moved = 0;
   /** The position in the history to which the browser was asked to go, until it is there. */
   private wanted?: number;
-  /** Runs while the router returns the browser to the current page, after refusing its "back" or "forward" button. */
+  /**
+   * The timer that runs while the router returns the browser to the current page, because the app has refused the
+   * browser's "back" or "forward" button.
+   */
   private returning?: ReturnType<typeof setTimeout>;
   /** The `info` of the navigation that opened the last page. */
   private arrived?: NavigationInfo;
@@ -283,7 +286,10 @@ export class NavController {
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
   }
 
-  /** Resolves when a new navigation may begin: after the lock, and after steps that the browser has not finished. */
+  /**
+   * Resolves when the app is unlocked, or when the browser has finished its current step. Undefined if a new navigation
+   * may begin at once.
+   */
   private get obstacle(): Promise<unknown> | undefined {
     return this.locked?.promise ?? (this.isUnderWay ? this.arrival() : undefined);
   }
@@ -296,7 +302,7 @@ export class NavController {
     const from = this.wanted ?? this.history.pos;
     if (position !== from) this.location.historyGo(position - from);
     this.wanted = position;
-    this.isNavigating$.next(true); // the browser begins the step later
+    this.isNavigating$.next(true); // the router reports the step only when the browser begins it
   }
 
   private get navigation(): Navigation | null {

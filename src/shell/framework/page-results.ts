@@ -22,11 +22,13 @@ export interface ReturningPage<Value = unknown> {
   specificReturnPages?: Set<object>;
 }
 
-/** Gives a page the values that all pages of one class return while it exists. */
+/**
+ * Passes the values that pages of one class return to a page that waits for them, until the waiting page is destroyed.
+ */
 export class PageReturnController<Value> {
   readonly pageReturn$ = new Subject<Value>();
 
-  /** @param specific whether other pages that wait for the same class receive nothing */
+  /** @param specific whether only this opener receives the values, even if other pages wait for the same class */
   constructor(
     private readonly opener: ComponentBase,
     pageClass: Type<ReturningPage<Value>>,
@@ -39,7 +41,7 @@ export class PageReturnController<Value> {
 
   private watch({ returnValue$, specificReturnPages: receivers }: ReturningPage<Value>): void {
     if (!returnValue$) return;
-    // Pages below the opener may wait for the same class. They are paused, and must not add themselves.
+    // Pages below the opener may wait for the same class. They are paused, and must not receive the values.
     if (this.specific && !(this.opener as PageBase).isPaused) receivers?.add(this.opener);
     this.opener.takeUntilDestroy(returnValue$).subscribe({
       next: (value) => {

@@ -4,7 +4,10 @@ import { isControl } from './form-controls';
 import { addLifecycleHooks, LAST } from './lifecycle';
 
 export interface StateOptions {
-  /** How many levels below the member a write still redraws the views. */
+  /**
+   * How many levels inside the member's value are watched for writes. With 0, only a write to the member itself
+   * redraws.
+   */
   depth?: number;
 }
 

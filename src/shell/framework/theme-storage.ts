@@ -17,7 +17,7 @@ const themes = new WeakMap<Element, ThemeStorageDirective>();
 /** Holds a page's theme. The page frame carries one; a page without a frame puts one on its own element. */
 @Directive({ selector: '[wThemeStorage]', host: { class: 'page-theme' } })
 export class ThemeStorageDirective implements OnDestroy {
-  /** The directive of a page, which may belong to an element inside the page. */
+  /** Finds a page's theme directive, on the page's own element or on an element inside. */
   static of(page: Element): ThemeStorageDirective | undefined {
     const element = page.matches('.page-theme') ? page : page.querySelector('.page-theme');
     return element ? themes.get(element) : undefined;

@@ -94,7 +94,7 @@ it('opens further channels, and refuses calls once released', async () => {
   expect(await remote.total(2)).toBe(2);
 });
 
-it('finds transfer handlers by name and by their abilities', () => {
+it('finds transfer handlers by name, and by whether they can serialize or deserialize', () => {
   const map = new TransferHandlerMap([
     ...transferHandlers,
     ['ImageData', { canHandle: () => false, serialize: () => [0, []] }],

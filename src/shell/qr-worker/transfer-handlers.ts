@@ -7,7 +7,7 @@ export interface TransferHandler {
 
 type Kind = 'serialize' | 'deserialize' | 'both';
 
-/** The kinds of handlers that each mode finds, in this order. */
+/** The kinds of handlers that a search in each mode finds, in this order. */
 export const MODE_TRANSFER_TYPES_MAP = {
   any: ['deserialize', 'serialize', 'both'],
   deserializable: ['deserialize', 'both'],

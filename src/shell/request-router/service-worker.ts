@@ -45,7 +45,7 @@ class LocaleServiceWorker {
   }
 
   private async serveEntryPage(): Promise<Response> {
-    // Fetch the page before the metadata have confirmed its language: they hardly ever lack it.
+    // Fetch the page at once, without waiting for the metadata: they nearly always confirm the wanted language.
     const wanted = resolveLocale(await wantedLanguage());
     const [page] = await Promise.all([fetchEntryPage(wanted), this.ready()]);
     return this.current === wanted ? page : fetchEntryPage(this.current);

@@ -39,11 +39,14 @@ export class BackgroundLock {
     if (this.isLockShown || !(await this.hasPasswordLock())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
-    // The lock's page could not be loaded, or another navigation came first. A reload also asks for the password.
+    // If the sign-in page cannot be opened, reload the app, which then asks for the password as it starts.
     if (!isAsked) location.reload();
   });
 
-  /** Whether the sign-in page locks the app. It also asks for a password for other pages, and can then be left. */
+  /**
+   * Whether the sign-in page is open as the lock. Other pages also open it to ask for a password; users can leave it
+   * then.
+   */
   private get isLockShown(): boolean {
     return this.nav.address === SIGN_IN && !('onlyPwd' in this.nav.getQueryParams());
   }

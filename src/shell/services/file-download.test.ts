@@ -28,7 +28,7 @@ test.each([
   expect(file.text).toBe('package');
 });
 
-test('deletes a file without the announced digest, and does not accept one for its size', async () => {
+test('deletes a file with a wrong digest, and replaces an old file even if its size is right', async () => {
   const service = new FileDownloadService();
   const download = async (body: string) => {
     vi.stubGlobal('fetch', async () => new Response(body, { headers: { 'content-length': '7' } }));

@@ -16,8 +16,8 @@ export function getTesselBrowserVersion(): number {
     userAgent.includes('Tessel') ||
     '__native_close_watcher_kit__' in globalThis ||
     versionOf('TesselBrowser') !== undefined;
-  // Only Chromium lists its brands. Without a list, the platform's browser takes packages for version 2; with a list
-  // that lacks its version, packages for version 1.
+  // Only browsers based on Chromium list their brands. The platform's browser counts as version 2 if it has no such
+  // list, and as version 1 if the list lacks its version.
   if (isInside && !brands) return 2;
   return isInside ? Number.parseFloat(versionOf(UpdateControllerPlugin.mmid) ?? '1') : 1;
 }

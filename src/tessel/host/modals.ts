@@ -105,7 +105,7 @@ async function createModal(type: string, args: object = {}): Promise<WindowModal
     callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);
     return { body: '' };
   });
-  // Otherwise, nobody would learn that the modal has gone.
+  // Without the connection, the host cannot report that the modal was closed.
   ipc.onClose(() => callbacks.emit({ type: 'close' }));
   const own = { callbackUrl: JSON.stringify(callbackUrl.href), open: true, once: true };
   const search: Query = { type, ...args, ...own };

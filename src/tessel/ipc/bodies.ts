@@ -18,8 +18,8 @@ export type BodyData = string | Bytes | ReadableStream<Bytes>;
 const LONGEST_QUEUE = 2 ** 22;
 
 /**
- * Unread bytes at which a sender that ignores the pause is cut off: before anybody reads, and after. A reader's limit
- * is higher, because much may already be on its way when the sender is asked to pause.
+ * A stream is aborted when more unread bytes than this have arrived, because its sender does not pause. The limit is
+ * higher once somebody has read: much may already be on its way when the sender is asked to pause.
  */
 const MOST_UNREAD = 4 * LONGEST_QUEUE;
 const MOST_BEHIND_READER = 8 * MOST_UNREAD;
@@ -65,7 +65,10 @@ async function collect(data: BodyData): Promise<Bytes> {
 
 /** The body of each stream, so that a stream which is sent twice still has only one. */
 const bodiesByStream = new WeakMap<object, IpcBodySender>();
-/** Streams that are being sent, by the ids of their descriptors. A stream that comes back here is read directly. */
+/**
+ * Streams that are being sent, by the ids of their descriptors. If the other side sends such a stream back, it is read
+ * directly.
+ */
 const sendersByMetaId = new Map<string, IpcBodySender>();
 
 const contextId = crypto.randomUUID();
@@ -74,7 +77,9 @@ let streamCount = 0;
 /** A body to be sent. Text and bytes travel within the message; a stream is read while the other side asks for data. */
 export class IpcBodySender extends IpcBody {
   readonly metaBody: MetaBody;
-  /** The endpoints to which the stream was sent. Those that have not asked for data when it starts get none. */
+  /**
+   * The endpoints to which the stream was sent. Endpoints that have not asked for data when the stream starts get none.
+   */
   private readonly readers = new Map<Ipc, 'waiting' | 'pulling' | 'paused'>();
   private readonly stops: (() => void)[] = [];
   private gate = new PromiseOut();

@@ -170,7 +170,7 @@ describe('a connection', () => {
     for (let read = 1; read < 40; read++) expect((await reader.read()).value).toHaveLength(2 ** 20);
   });
 
-  it('fails readers whose data will not arrive', async () => {
+  it('rejects requests and reads whose data will not arrive', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const [app, platform] = connect(false);
     platform.onFetch(({ url }) => ({
@@ -210,7 +210,7 @@ describe('a connection', () => {
     await vi.waitFor(() => expect(cancel).toHaveBeenCalled());
   });
 
-  it('returns the answer to a request that the caller has posted itself', async () => {
+  it('returns the answer to a request that was sent with `postMessage`', async () => {
     const [app, platform] = connect(false);
     platform.onFetch(async ({ typedArray }) => ({ body: await typedArray() }));
     const heard: unknown[] = [];

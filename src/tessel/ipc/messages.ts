@@ -12,7 +12,7 @@ export enum IPC_MESSAGE_TYPE {
   EVENT,
 }
 
-/** The form of `data`. The type of a body contains the same bits. */
+/** The encoding of `data`. `META_BODY_TYPE` contains the same bits. */
 export enum IPC_DATA_ENCODING {
   UTF8 = 2,
   BASE64 = 4,

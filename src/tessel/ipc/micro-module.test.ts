@@ -16,7 +16,7 @@ class Clock extends MicroModule {
 }
 const context = { dns: { connect: vi.fn() } };
 
-it('starts and stops one after another, even if all are called at once', async () => {
+it('starts and stops in the order of the calls, even if all calls come at once', async () => {
   const clock = new Clock();
   const ended = vi.fn();
   clock.onAfterShutdown(ended);

@@ -182,5 +182,5 @@ export abstract class MicroModule implements IpcRemote {
   }
 }
 
-/** Pings another module. If that module never answers, this one has not failed. */
+/** Pings another module, and ignores a missing answer. */
 const ping = (ipc: Ipc): void => void ipc.ready().catch(() => undefined);

@@ -184,8 +184,8 @@ function recordOf(content: IpcMessage | Control): unknown {
   return isExchange ? content.toJSON() : { ...content };
 }
 
-// Stream data is base64, which needs no escaping. So it is put into the JSON and cut out of it as it is: converting it
-// with the rest would take longer than all other work.
+// Stream data is base64, which JSON does not escape. So the data is copied into the JSON text and out of it unchanged:
+// `JSON.stringify` and `JSON.parse` would take longer than all other work.
 
 const STREAM_DATA = `{"type":${IPC_MESSAGE_TYPE.STREAM_DATA},`;
 const DATA = '"data":"';

@@ -28,7 +28,10 @@ const NO_SIZE: ObservedSize = { contentWidth: 0, contentHeight: 0, borderWidth: 
 /** Reports the size of its element, which is also a container that its children's styles can measure. */
 @Directive({ selector: '[wObSize]', exportAs: 'obSize', host: { wObSize: '' } })
 export class ObSizeDirective extends DirectiveBase {
-  /** Which elements not to report: by default those outside the document. With any other value, all are reported. */
+  /**
+   * By default, a size of 0 is not reported while the element is outside the document. Any other value reports all
+   * sizes.
+   */
   readonly obIgnore = input('not-in-docuemnt');
 
   /** The last reported size. */
@@ -75,7 +78,7 @@ export class ObSizeDirective extends DirectiveBase {
   }
 }
 
-/** Whether the element is still being laid out: until then, it has its minimum size of one device pixel. */
+/** Whether the element has only its minimum size, `--ddpx`, probably because it is not laid out yet. */
 function isTransient({ borderWidth, borderHeight }: ObservedSize): boolean {
   const { ddpx } = setupSafeAreaStyles();
   return borderWidth === ddpx || borderHeight === ddpx;

@@ -16,7 +16,7 @@ it.each([
   expect(new ChainIconPipe().transform(asset, options)).toBe(name);
 });
 
-it('every asset in the list of icons has one, except for two old spellings', () => {
+it('every name in the list of asset icons has an icon, except for two old spellings', () => {
   const missing = [...CHAIN_ASSET_ICON_KEYS].filter((key) => !(key in glyphTable));
   expect(missing).toEqual(['Binance-fil-bep20', 'Bitcoin-usdt']);
 });

@@ -36,7 +36,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
     effect((onCleanup) => {
       const element = this.infiniteScrollElement() ?? this.hostElement;
       const scrolls = fromEvent(element, 'scroll', { passive: true }).subscribe(this.checks$);
-      // A list that comes back into view may be too short to scroll.
+      // Also check when the list comes back into view: if it is too short to scroll, no scroll event would load more.
       const views = new IntersectionObserver(() => this.checks$.next(undefined));
       views.observe(element);
       onCleanup(() => {

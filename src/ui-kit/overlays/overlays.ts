@@ -58,7 +58,9 @@ export class Overlays {
     return this.open(kind, content, options);
   }
 
-  /** Opens a component, which finds the `input` under `DIALOG_DATA`. Throws if a sheet of the same kind is open. */
+  /**
+   * Opens a component, which can inject `options.input` as `DIALOG_DATA`. Throws if a sheet of the same kind is open.
+   */
   open(
     kind: OverlayKind,
     content: Type<unknown> | TemplateRef<unknown>,
@@ -206,7 +208,10 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     else addLifecycleHooks(page, 'ngOnDestroy', leave);
   }
 
-  /** Moves the sheet with the finger. Closes it if the user lets it go far enough down, or throws it down. */
+  /**
+   * Moves the sheet with the finger. Closes the sheet if the user pulls it down by a third of its height, or flicks it
+   * down.
+   */
   protected drag(down: PointerEvent): void {
     const grip = down.target as HTMLElement;
     let distance = 0;

@@ -82,7 +82,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   protected enter(page: unknown): void {
     this.finish?.();
-    catchSecondTap(this.hostElement); // on a slow phone, the first call has no effect any more
+    catchSecondTap(this.hostElement); // on a slow phone, the effect of the call in `watchTaps` has ended
     this.scrolling.restore((page as PageBase).hostElement);
     // After the next drawing, the navigation has ended and the new page exists, but the screen still shows the old one.
     this.change?.destroy();

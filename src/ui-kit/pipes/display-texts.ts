@@ -18,7 +18,7 @@ const MOST_DECIMALS = 8;
 export interface AmountFixedOptions {
   /** Whether to keep all decimals. */
   forceDecimals?: boolean;
-  /** How many decimals to keep; by default 8, or all of an asset that has fewer. */
+  /** How many decimals to keep; by default 8, or all decimals of an asset that has fewer. */
   preserveDecimals?: number | false;
   /** Rounds negative amounts down too, away from zero. */
   floor?: boolean;
@@ -110,7 +110,7 @@ export interface ToZUSKOptions {
   toFixedByThanOrEqualTo1?: number;
 }
 
-/** The value in dollars of an amount in base units, by the price of one coin in its pool. */
+/** Converts an amount in base units into dollars, at the coin's price in the pool. */
 export function toZUSK(amount: string | number | bigint, options: ToZUSKOptions = {}): string {
   const { poolInfo, prefix = '$', decimals = 8, unit = '100000000', useGrouping = false } = options;
   if (!poolInfo?.anchorCoinsName) return `${prefix}0`;

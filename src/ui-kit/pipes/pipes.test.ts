@@ -24,7 +24,7 @@ describe('a form control in whole units', () => {
     expect(typed.value).toBe('0.00000001');
   });
 
-  it('marks its source as touched and changed, and is made only once', () => {
+  it('marks its source as touched and changed, and is created only once for the same options', () => {
     const { source, typed } = make('1');
     typed.markAsDirty();
     typed.markAsTouched();
@@ -83,7 +83,7 @@ it.each([
   expect(new ClassPipe().transform(value, mapping)).toBe(text);
 });
 
-it('dest renames members, and first picks the first one', () => {
+it('`dest` renames members, and `first` returns the first member', () => {
   const dest = new DestPipe();
   expect(dest.transform(['p', 'q'], ['x', 'y'])).toEqual({ x: 'p', y: 'q' });
   expect(dest.transform({ a: 1, b: 2 }, { a: 'x' })).toEqual({ x: 1 });
