@@ -238,12 +238,12 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
   await expect(dialog(page)).toContainText('Your withdrawal of 2 ZUSK was sent');
-  await dialog(page).getByRole('button', { name: 'Later' }).click();
+  await dialog(page).getByRole('button', { name: 'Check later' }).click();
   await open.click();
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
   await expect(toast(page)).toHaveText(
-    'Your last withdrawal has not been confirmed yet. Please wait a minute.',
+    'Your previous withdrawal is not confirmed yet. Please wait a minute.',
   );
 });
 

@@ -170,7 +170,7 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await damagePhrase(page, 'walleter', 'chainAddress');
   await expect(page.getByText('Its data is damaged')).toBeVisible();
   await restore.click();
-  await expect(page.getByRole('dialog')).toContainText('Do you have the mnemonic at hand?');
+  await expect(page.getByRole('dialog')).toContainText('Enter the mnemonic of your identity wallet');
 
   await deleteDatabases(page, 'secure-keys');
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
@@ -233,7 +233,7 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await expect(dialog.getByRole('button', { name: 'Confirm' })).toBeDisabled();
   await dialog.getByRole('textbox').fill(phrase.replace(' á', '\nÁ'));
   await press('Confirm');
-  await expect(dialog).toContainText('lost for good: ETH-1');
+  await expect(dialog).toContainText('you will lose them for good: ETH-1');
   await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
   // Simulate an update that removes some chains. New ones get their wallets only once the owner has signed in.

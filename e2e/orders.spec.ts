@@ -194,7 +194,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(page.getByRole('dialog', { name: 'Check the history of your orders' })).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'Not confirmed yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(detail(page)).toContainText('100');
@@ -205,7 +205,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await detail(page).getByRole('button', { name: 'History' }).click();
   const failed = orders(page).first();
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
-  await expect(failed).toContainText('We have your payment, but could not pay out.');
+  await expect(failed).toContainText('We have your payment, but could not send your tokens.');
   await setTroubles(page, { refuse: { message: 'Not now' } });
   await failed.getByRole('button', { name: 'Resubmit', exact: true }).click();
   await expect(toast(page)).toHaveText('Not now');

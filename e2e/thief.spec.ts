@@ -32,7 +32,7 @@ async function openPhrase(page: Page): Promise<void> {
 async function copyPhrase(page: Page): Promise<string> {
   await openPhrase(page);
   await button(page, 'Copy The Mnemonic').click();
-  await expect(page.getByText('The clipboard is emptied in a minute')).toBeVisible();
+  await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
   return readClipboard(page);
 }
 
@@ -191,10 +191,10 @@ test('an order that pays out to an imported wallet says so, whatever name a thie
   await page.locator('w-home-wallet-list').getByRole('button', { name: /^RVLN/ }).last().click();
   await openMintTab(page);
   const form = page.locator('ky-mint-page');
-  await expect(walletChoice(form, 1)).toContainText('Imported');
+  await expect(walletChoice(form, 1)).toContainText('Other wallet');
   await amount(form).fill('100');
   await submit(form).click();
-  await expect(sheet(page)).toContainText(/Imported wallet\s*RVLN/);
+  await expect(sheet(page)).toContainText(/Other wallet\s*RVLN/);
 });
 
 test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {

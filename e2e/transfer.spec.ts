@@ -298,7 +298,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await submit(page).click();
   await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
   await confirm(page, PASSWORD);
-  const later = page.getByRole('button', { name: 'Later' });
+  const later = page.getByRole('button', { name: 'Check later' });
   await expect(later).toBeVisible();
   await context.setOffline(true);
   await later.click();
@@ -413,7 +413,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await setTroubles(page, { paths: `${path}/broadcast`, refuse });
   await enter(page, PASSWORD);
   // The first payment was never answered, so the chain may still have it.
-  const twice = page.getByRole('dialog', { name: 'may have been made' });
+  const twice = page.getByRole('dialog', { name: 'may have gone through' });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
@@ -425,7 +425,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(twice).toBeVisible();
   await setTroubles(page, { paths: path, silent: true });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'Not confirmed yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(toast(page)).toHaveText('Transaction sent successfully');

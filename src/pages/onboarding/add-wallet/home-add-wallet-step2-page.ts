@@ -101,7 +101,7 @@ const CREATING: AddWalletWay[] = [
   },
   {
     title: $localize`:@@addWallet.create:Create with your own settings`,
-    subtitle: $localize`:@@addWallet.createNote:Choose its name, password and mnemonic`,
+    subtitle: $localize`:@@addWallet.createNote:Choose the name, the password and the language of the mnemonic`,
     path: 'wallet/home-create-wallet',
   },
 ];

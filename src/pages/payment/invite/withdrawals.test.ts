@@ -43,7 +43,7 @@ test('while a withdrawal is on its way, nothing more can be withdrawn; a count t
     initiateWithdraw: () => answer.promise,
   });
   const withdrawn = withdrawals.withdraw(order);
-  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('has not been confirmed yet');
+  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('is not confirmed yet');
   answer.resolve(true);
   expect(await withdrawn).toBe(true);
   expect(routeTo).toHaveBeenCalledWith('history/submitted', expect.objectContaining({ amount: '2' }));

@@ -39,8 +39,8 @@ declare module '#shell/framework/navigation' {
                 {{ info.startIncrease.denominator }} ZUSK.
               </li>
               <li i18n="@@orders.ruleIncrease">
-                Every {{ info.increaseStepDay }} days, 1 ZUSK brings {{ info.increaseStepRate }} USDT or USDC
-                more.
+                Every {{ info.increaseStepDay }} days, the rate rises by {{ info.increaseStepRate }} USDT or
+                USDC per ZUSK.
               </li>
             }
             <li i18n="@@orders.ruleFee">

@@ -20,7 +20,7 @@ const [tron, newReceiver] = [feeOf('tron', 10n), feeOf('tron', 10n, true)];
 
 test.each([
   ['nothing', 0n, main, 'Enter a valid number'],
-  ['all of a rest below the fee', 0n, { ...main, balance: 3n }, 'Less than the fee'],
+  ['all of a rest below the fee', 0n, { ...main, balance: 3n }, 'Nothing left after the fee'],
   ['all but the fee', 90n, main, undefined],
   ['a part of the fee, too', 91n, main, 'insufficient funds'],
   ['more than there is', 101n, main, 'Transfer quantity cannot be greater than balance'],

@@ -93,15 +93,15 @@ type Delivery =
   | { readonly state: 'refused'; readonly reason: unknown };
 
 const expiredText = $localize`:@@payment.expired:The payment has expired without being confirmed. Check your transactions before you pay again`;
-const repeatedText = $localize`:@@payment.repeated:You have paid the same amount to the same receiver since, perhaps from another phone. If you send this payment, too, you pay twice.`;
+const repeatedText = $localize`:@@payment.repeated:Since your first try, you have paid the same amount to the same receiver, perhaps from another phone. If you send this payment too, you pay twice.`;
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
 
-const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
-const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
-const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver, or check the history of your orders, before you pay again.`;
+const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that was not confirmed has gone through after all. Check your transactions before you pay again.`;
+const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
+const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
 /** All orders of a chain pay to one address. */
-const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
+const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
   if (earlier === 'arrived') return arrivedText;
@@ -183,7 +183,7 @@ export class PaymentFlow {
     if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
     if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
       throw new UserFacingError(
-        $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
+        $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your token list and add it again`,
       );
     }
     const wanted = () =>
@@ -359,10 +359,10 @@ export class PaymentFlow {
 
   private async confirmRepetition({ chain, created }: SignedTransaction): Promise<boolean> {
     const again = await this.dialogs.confirm({
-      headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but has not been confirmed yet. You can send the same payment again: it is never paid twice. Or check the asset's transactions later (for an order, its history) before you pay again.`,
+      headerTitle: $localize`:@@payment.unknownTitle:Not confirmed yet`,
+      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but is not confirmed yet. Tap Send again to resend this same payment: you pay only once. Or check your transactions later (for an order, its history) before you make a new payment.`,
       confirmText: $localize`:@@payment.sendAgain:Send again`,
-      cancelText: $localize`:@@payment.later:Later`,
+      cancelText: $localize`:@@payment.later:Check later`,
     });
     // Elsewhere the sender's next payment takes the place of this one, or this one has run out by then.
     if (!again || !isInternalChain(chain)) return again;

@@ -108,7 +108,7 @@ export class SignatureJobs {
   private async assetOf(request: SignatureRequest): Promise<Asset> {
     const asset = await this.findAsset(request);
     if (!asset)
-      throw new UserFacingError($localize`:@@dapp.unknownToken:Add this token to your assets first`);
+      throw new UserFacingError($localize`:@@dapp.unknownToken:Add this token to your token list first`);
     return asset;
   }
 
