@@ -222,7 +222,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   }
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
-  await expect(toast(page)).toHaveText('Less can be withdrawn now. Please change the amount.');
+  await expect(toast(page)).toHaveText('That much is no longer available. Please enter a lower amount.');
   await expect(withdrawal(page)).toHaveCount(0);
 
   const closed = { success: false, error: { code: 10403, message: 'withdraw is closed' } };

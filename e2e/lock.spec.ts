@@ -94,7 +94,7 @@ test('a page that has something to ask waits until the lock is open', async ({ p
   await expect(page.getByRole('dialog')).toHaveCount(0);
 
   // The lock's own page may open dialogs.
-  await page.getByRole('button', { name: 'Forgot the password?' }).click();
+  await page.getByRole('button', { name: 'Forgot your password?' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await enterPassword(page, PASSWORD);
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
@@ -187,7 +187,7 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await enterPhrase(page, phrase);
 
   await deleteDatabases(page, 'secure-keys', 'wallet-idb', 'kyvo-idb');
-  await expect(page.getByText('This browser has deleted your wallet')).toBeVisible();
+  await expect(page.getByText('This browser has cleared its data')).toBeVisible();
   await page.getByRole('button', { name: 'go to restore' }).click();
   await enterPhrase(page, phrase);
 });
@@ -226,7 +226,7 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
 
   const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name }).click();
-  const forget = () => page.getByRole('button', { name: 'Forgot the password?' }).click();
+  const forget = () => page.getByRole('button', { name: 'Forgot your password?' }).click();
   await forget();
   await dialog.getByRole('textbox').fill(`${'zoo '.repeat(11)}wrong`);
   await expect(dialog).toContainText('Mnemonic input error');

@@ -163,7 +163,7 @@ test('an address that was put in the place of the own one is not offered to who 
   });
   await page.reload();
   const warning = (text: string) =>
-    page.locator(text).getByRole('alert').filter({ hasText: "not this wallet's own" });
+    page.locator(text).getByRole('alert').filter({ hasText: 'does not belong to this wallet' });
   await expect(button(page, 'Copy address')).toBeDisabled();
   await button(page, 'Receive').click();
   await expect(warning('w-home-receive-page')).toBeVisible();

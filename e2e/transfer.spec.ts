@@ -176,7 +176,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await home(page).getByRole('button', { name: 'Transfer' }).click();
     if (contract) {
       await fill(page, 0, contract);
-      await expect(field(page, 0).getByRole('alert')).toContainText('belongs to nobody');
+      await expect(field(page, 0).getByRole('alert')).toContainText('Nobody holds the key');
     }
     await scanPicture(page, friend);
     await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);

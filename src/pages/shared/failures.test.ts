@@ -15,7 +15,7 @@ test('a failure has words that its reader understands', async () => {
     // Servers say anything.
     [
       () => Promise.reject(new FetchError('{"success":false}', undefined, { success: false })),
-      'The server does not answer. Please try again later.',
+      'The server is not responding. Please try again later.',
     ],
     [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
     // A full disk says nothing at all.

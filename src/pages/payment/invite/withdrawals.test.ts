@@ -82,7 +82,7 @@ test('nothing is withdrawn to a foreign address, nor to an imported wallet witho
   const tell = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
   confirm.mockResolvedValueOnce(false);
   expect(await withdrawals.withdraw(order)).toBe(false);
-  expect(tell).toHaveBeenCalledWith(expect.stringContaining("not this wallet's own"));
+  expect(tell).toHaveBeenCalledWith(expect.stringContaining('does not belong to this wallet'));
   expect(initiateWithdraw).not.toHaveBeenCalled();
   requestPassword.mockResolvedValueOnce({});
   expect(await withdrawals.withdraw(toImported)).toBe(true);

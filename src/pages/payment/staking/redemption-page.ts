@@ -47,8 +47,8 @@ declare module '#shell/framework/navigation' {
               The redemption fee covers the transfer on the other chain. It is deducted from what you receive.
             </li>
             <li i18n="@@orders.ruleTime">
-              Your tokens are sent as soon as your ZUSK have been received. The redemption history shows how
-              far an order is.
+              Your tokens are sent as soon as your ZUSK have arrived. You can follow an order in the
+              redemption history.
             </li>
           </ul>
           <common-card-tip-footer footer />

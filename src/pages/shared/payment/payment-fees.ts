@@ -115,7 +115,7 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
 
 /** Asks about a fee far above the usual one. The user may accept the fee long before paying it. */
 export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
-  headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+  headerTitle: $localize`:@@payment.highFeeTitle:Very high network fee`,
   bodyMessage,
   confirmText: $localize`:@@payment.payHighFee:Accept this fee`,
   footerTheme: 'warn',

@@ -146,7 +146,7 @@ export class PaymentFlow {
     const contracts = [...assets, { ...order }].flatMap(({ contractAddress }) => contractAddress || []);
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     return (await service.isDeadEnd(receiveAddress, contracts))
-      ? $localize`:@@payment.deadEnd:This address belongs to nobody. What is sent there is lost`
+      ? $localize`:@@payment.deadEnd:Nobody holds the key to this address. Anything sent to it is lost`
       : undefined;
   }
 
@@ -424,7 +424,7 @@ export class PaymentFlow {
     const { symbol } = this.chains.getChainInfo(chain);
     const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
     const question = highFeeQuestion(
-      $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
+      $localize`:@@payment.raisedFee:The server rejected the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
     );
     if (!(await this.dialogs.confirm(question))) return new UserFacingError(refusedText);
     fee.raise(least);

@@ -106,7 +106,7 @@ export class RequestDesk {
         if (!this.isSilenced(request.caller)) await this.show(request);
       } catch (error) {
         this.console.warn(error);
-        void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
+        void ToastPlugin.show($localize`:@@dapp.refused:Ravelin rejected a request from another app`);
         this.noteRefusal(request.caller); // nonsense without end is messages without end
       }
       const isRefused = this.bridge.removeEventId(request.eventId);

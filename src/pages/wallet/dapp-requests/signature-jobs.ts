@@ -188,8 +188,7 @@ export class SignatureJobs {
     const service = this.chains.getChainService(chain);
     const secret = isInternalChain(chain) ? mnemonic : privateKey;
     const said = await service.readMessage(message);
-    const reading =
-      said === message ? '' : `\n\n${$localize`:@@dapp.says:The signature says: ${said}:text:`}`;
+    const reading = said === message ? '' : `\n\n${$localize`:@@dapp.says:You are signing: ${said}:text:`}`;
     return { content: visibleText(message + reading), sign: () => service.signMessage(message, secret) };
   }
 

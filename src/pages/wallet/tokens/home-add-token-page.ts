@@ -141,7 +141,7 @@ export class HomeAddTokenPage extends PageBase {
     const namesake = this.isLarkspireChain ? undefined : namesakeOf(this.chain, applyAddress, assetType);
     if (!namesake) return true;
     return this.confirm({
-      headerTitle: $localize`:@@tokens.namesakeTitle:Another token of this name`,
+      headerTitle: $localize`:@@tokens.namesakeTitle:Same name, different token`,
       bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${namesake}:asset:, but a different token. If you add it, it replaces any token of that name in your token list. Check its contract address first.`,
       confirmText: $localize`:@@tokens.addAnyway:Add anyway`,
       footerTheme: 'warn',
