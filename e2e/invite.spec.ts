@@ -125,7 +125,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
     await host.goBack();
     await host.getByRole('button', { name: 'Invite friends' }).click();
     // Not the bonus from an earlier run, which is shown among the top inviters.
-    const bonus = invitation(host).locator('section').filter({ hasText: 'Withdrawable' });
+    const bonus = invitation(host).locator('section').filter({ hasText: 'Available' });
     await expect(bonus).toContainText('20.00 ZUSK', { timeout: 3000 });
   }).toPass();
   await invitation(host).getByRole('button', { name: 'Details' }).click();
@@ -213,7 +213,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await withdrawal(page).getByRole('button', { name: 'Back' }).click();
   for (const [typed, problem] of [
     ['0.5', 'From 1 to 1,000 ZUSK'],
-    ['50.00000001', 'At most 50 ZUSK'],
+    ['50.00000001', 'Only 50 ZUSK available'],
     ['0', 'Enter a valid number'],
   ] as const) {
     await amount(withdrawal(page)).fill(typed);

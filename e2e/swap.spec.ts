@@ -135,7 +135,7 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await setTroubles(page, { ...open, paths: '/payment/swap/range', result: { todayRemainingSwap: '0' } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await amount(form).fill('0.5');
-  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText("Today's quota is used up");
+  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText("Today's limit is used up");
   await page.goBack();
 
   await setTroubles(page, {});

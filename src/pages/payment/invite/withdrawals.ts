@@ -140,8 +140,8 @@ export class Withdrawals {
   private async tellUnanswered({ inviteCode, amount, fromType }: WithdrawOrder): Promise<void> {
     const looks = await this.dialogs.confirm({
       headerTitle: $localize`:@@payment.unknownTitle:Not confirmed yet`,
-      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but has not been confirmed yet. The records will show whether it was accepted.`,
-      confirmText: $localize`:@@invite.records:Records`,
+      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but is not confirmed yet. The history will show whether it was accepted.`,
+      confirmText: $localize`:@@invite.records:History`,
       cancelText: $localize`:@@payment.later:Check later`,
     });
     if (!looks) return;

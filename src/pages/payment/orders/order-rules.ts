@@ -13,7 +13,7 @@ import type { OrderPayer } from './order-payers';
 /** The decimals of the operator's prices and limits, for every asset. */
 export const ORDER_DECIMALS = 8;
 
-export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's quota is used up`;
+export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's limit is used up`;
 
 /** The reason why this amount cannot be ordered, for the user. Undefined when it can, or while that is not known. */
 export function orderError(units: bigint, payer: OrderPayer): string | undefined {

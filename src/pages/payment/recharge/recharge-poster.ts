@@ -128,12 +128,12 @@ export class RechargePosterShareComponent {
 
   protected readonly people = [
     { icon: 'invite', text: $localize`:@@poster.you:You` },
-    { icon: 'share', text: $localize`:@@poster.friend:Friend` },
-    { icon: 'share', text: $localize`:@@poster.friendOfFriend:Friend's friend` },
+    { icon: 'share', text: $localize`:@@poster.friend:Friends` },
+    { icon: 'share', text: $localize`:@@poster.friendOfFriend:Friends of friends` },
   ];
   protected readonly steps = [
     { icon: 'manage-wallets', text: $localize`:@@poster.step1:Install Ravelin and create a wallet` },
     { icon: 'receive', text: $localize`:@@poster.step2:Transfer USDT or USDC to it` },
-    { icon: 'mint', text: $localize`:@@poster.step3:Mint ZUSK, and RVLN come on top` },
+    { icon: 'mint', text: $localize`:@@poster.step3:Mint ZUSK, and get an RVLN bonus` },
   ];
 }

@@ -44,7 +44,8 @@ declare module '#shell/framework/navigation' {
               </li>
             }
             <li i18n="@@orders.ruleFee">
-              The redemption fee covers the transfer on the other chain. It is deducted from what you receive.
+              The redemption fee covers the transfer on the other network. It is deducted from what you
+              receive.
             </li>
             <li i18n="@@orders.ruleTime">
               Your tokens are sent as soon as your ZUSK have arrived. You can follow an order in the
