@@ -191,7 +191,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
-  await expect(page.getByRole('dialog', { name: 'Check the history of your orders' })).toBeVisible();
+  await expect(page.getByRole('dialog', { name: 'Check your order history' })).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(page.getByRole('dialog', { name: 'Not confirmed yet' })).toBeVisible({ timeout: 60_000 });
@@ -263,7 +263,7 @@ test('a long history is read page by page; an order is looked at, and the list s
   const wallets = page.locator('w-home-wallet-list');
   await wallets.getByRole('button', { name: /^RVLN/ }).click();
   await expect(page.locator('w-order-history').first()).toContainText(
-    'no such orders from a wallet on Ravelin',
+    'Wallets on Ravelin have no such orders',
   );
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
   await wallets.getByRole('button', { name: /^ETH/ }).click();

@@ -194,7 +194,7 @@ test('an order that pays out to an imported wallet says so, whatever name a thie
   await expect(walletChoice(form, 1)).toContainText('Other wallet');
   await amount(form).fill('100');
   await submit(form).click();
-  await expect(sheet(page)).toContainText(/Other wallet\s*RVLN/);
+  await expect(sheet(page)).toContainText(/To other wallet\s*RVLN/);
 });
 
 test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {

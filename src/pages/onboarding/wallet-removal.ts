@@ -96,7 +96,7 @@ export class WalletRemoval {
     const question = {
       headerTitle: isDeletion
         ? $localize`:@@manage.hint:Hint`
-        : $localize`:@@signIn.forgottenTitle:Delete all wallets on this device and restore the identity wallet from its mnemonic?`,
+        : $localize`:@@signIn.forgottenTitle:Delete all wallets on this device and restore the identity wallet?`,
       bodyMessage: losses.filter(Boolean).join('\n\n'),
       footerTheme: 'warn',
     };
