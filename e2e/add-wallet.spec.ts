@@ -187,7 +187,7 @@ test.describe('in one step', () => {
     await addWallet(page, 'Binance', /^Create in one step/);
     await button(page, 'Enter my new wallet').click();
     await expect(page.getByTestId('wallet')).toContainText('BSC-2');
-    await button(page, 'The mnemonic is not backed up yet').click();
+    await button(page, 'Your mnemonic is not backed up yet').click();
     await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
     await button(page.getByRole('dialog'), 'Confirm').click();
     await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
@@ -281,7 +281,7 @@ test('two tokens with the same name are not mistaken for each other', async ({ p
 
   // Only one token of each name can be listed, because payments identify a token only by its name.
   await button(other, 'Add').click();
-  await button(page.getByRole('dialog', { name: 'Another token of this name' }), 'Cancel').click();
+  await button(page.getByRole('dialog', { name: 'Same name, different token' }), 'Cancel').click();
   await expect(button(genuine, 'Remove')).toBeVisible();
   await button(other, 'Add').click();
   await button(page, 'Add anyway').click();

@@ -53,7 +53,7 @@ test('shows the stored balances at once, then the new ones; all requests use one
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
-  await expect(page.getByText('The mnemonic is not backed up yet')).toBeVisible();
+  await expect(page.getByText('Your mnemonic is not backed up yet')).toBeVisible();
 
   const goOn = await holdRequests(page, '**/operator/**');
   await giveCoins(page, await copyAddress(page));

@@ -123,7 +123,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
     await host.goBack();
     await host.getByRole('button', { name: 'Invite friends' }).click();
     // Not the bonus from an earlier run, which is shown among the top inviters.
-    const bonus = invitation(host).locator('section').filter({ hasText: 'Withdrawable' });
+    const bonus = invitation(host).locator('section').filter({ hasText: 'Available' });
     await expect(bonus).toContainText('20.00 ZUSK', { timeout: 3000 });
   }).toPass();
   await invitation(host).getByRole('button', { name: 'Details' }).click();
@@ -211,7 +211,7 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   await withdrawal(page).getByRole('button', { name: 'Back' }).click();
   for (const [typed, problem] of [
     ['0.5', 'From 1 to 1,000 ZUSK'],
-    ['50.00000001', 'At most 50 ZUSK'],
+    ['50.00000001', 'Only 50 ZUSK available'],
     ['0', 'Enter a valid number'],
   ] as const) {
     await amount(withdrawal(page)).fill(typed);
@@ -220,7 +220,7 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   }
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
-  await expect(toast(page)).toHaveText('Less can be withdrawn now. Please change the amount.');
+  await expect(toast(page)).toHaveText('That much is no longer available. Please enter a lower amount.');
   await expect(withdrawal(page)).toHaveCount(0);
 
   const closed = { success: false, error: { code: 10403, message: 'withdraw is closed' } };
@@ -236,12 +236,12 @@ test('says clearly when a code cannot be accepted, and when a withdrawal has had
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
   await expect(dialog(page)).toContainText('Your withdrawal of 2 ZUSK was sent');
-  await dialog(page).getByRole('button', { name: 'Later' }).click();
+  await dialog(page).getByRole('button', { name: 'Check later' }).click();
   await open.click();
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
   await expect(toast(page)).toHaveText(
-    'Your last withdrawal has not been confirmed yet. Please wait a minute.',
+    'Your previous withdrawal is not confirmed yet. Please wait a minute.',
   );
 });
 

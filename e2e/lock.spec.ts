@@ -94,7 +94,7 @@ test('a page asks its question only after the app is unlocked', async ({ page })
   await expect(page.getByRole('dialog')).toHaveCount(0);
 
   // The lock's own page may open dialogs.
-  await page.getByRole('button', { name: 'Forgot the password?' }).click();
+  await page.getByRole('button', { name: 'Forgot your password?' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await enterPassword(page, PASSWORD);
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
@@ -170,7 +170,7 @@ test('an unreadable wallet can be deleted only with its phrase, unless its data 
   await damagePhrase(page, 'walleter', 'chainAddress');
   await expect(page.getByText('Its data is damaged')).toBeVisible();
   await restore.click();
-  await expect(page.getByRole('dialog')).toContainText('Do you have the mnemonic at hand?');
+  await expect(page.getByRole('dialog')).toContainText('Enter the mnemonic of your identity wallet');
 
   await deleteDatabases(page, 'secure-keys');
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
@@ -187,7 +187,7 @@ test('an unreadable wallet can be deleted only with its phrase, unless its data 
   await enterPhrase(page, phrase);
 
   await deleteDatabases(page, 'secure-keys', 'wallet-idb', 'kyvo-idb');
-  await expect(page.getByText('This browser has deleted your wallet')).toBeVisible();
+  await expect(page.getByText('This browser has cleared its data')).toBeVisible();
   await page.getByRole('button', { name: 'go to restore' }).click();
   await enterPhrase(page, phrase);
 });
@@ -226,14 +226,14 @@ test('after forgetting the password, users with the phrase can start again; nobo
 
   const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name }).click();
-  const forget = () => page.getByRole('button', { name: 'Forgot the password?' }).click();
+  const forget = () => page.getByRole('button', { name: 'Forgot your password?' }).click();
   await forget();
   await dialog.getByRole('textbox').fill(`${'zoo '.repeat(11)}wrong`);
   await expect(dialog).toContainText('Mnemonic input error');
   await expect(dialog.getByRole('button', { name: 'Confirm' })).toBeDisabled();
   await dialog.getByRole('textbox').fill(phrase.replace(' á', '\nÁ'));
   await press('Confirm');
-  await expect(dialog).toContainText('lost for good: ETH-1');
+  await expect(dialog).toContainText('you will lose them for good: ETH-1');
   await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
   // Simulate an update that removes some chains. New ones get their wallets only once the owner has signed in.

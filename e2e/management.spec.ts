@@ -249,7 +249,7 @@ async function importWallet(page: Page, chain: string, secret: string): Promise<
 
 async function deleteWallet(page: Page, password: string): Promise<void> {
   await button(page, 'Delete Wallet').click();
-  await expect(dialog(page)).toContainText(/Only its own mnemonic brings On \w+ back/);
+  await expect(dialog(page)).toContainText(/You can restore On \w+ only with its own mnemonic/);
   await dialog(page).getByRole('button', { name: 'Confirm' }).click();
   await answer(page, password);
   await expect(page.locator('w-home-page')).toBeVisible();

@@ -16,7 +16,7 @@ const ENGLISH = {
   next: 'Next',
   backup: 'Backup Your Mnemonic Now',
   written: 'Confirm Backed Up',
-  complete: 'All words are in order.',
+  complete: 'All words are in the right order.',
   cancel: 'Cancel',
   confirm: 'Confirm',
   agreementBegin: 'By creating or restoring a wallet',
@@ -236,7 +236,7 @@ test('reminds of a skipped backup; a phrase that was written down earlier stays 
   await expect(question).not.toContainText('wrote down earlier');
   await button(page, 'Give Up Backup').click();
   await page.waitForURL(/\/wallet\/tabs/);
-  const reminder = page.getByRole('button', { name: 'The mnemonic is not backed up yet' });
+  const reminder = page.getByRole('button', { name: 'Your mnemonic is not backed up yet' });
   await reminder.click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button', { name: ENGLISH.confirm }).click();

@@ -188,10 +188,10 @@ test('explains each failure clearly, and nothing is lost or paid twice', async (
   await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
-  await expect(page.getByRole('dialog', { name: 'Check the history of your orders' })).toBeVisible();
+  await expect(page.getByRole('dialog', { name: 'Check your order history' })).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'Not confirmed yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(detail(page)).toContainText('100');
@@ -202,7 +202,7 @@ test('explains each failure clearly, and nothing is lost or paid twice', async (
   await detail(page).getByRole('button', { name: 'History' }).click();
   const failed = orders(page).first();
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
-  await expect(failed).toContainText('We have your payment, but could not pay out.');
+  await expect(failed).toContainText('We have your payment, but could not send your tokens.');
   await setTroubles(page, { refuse: { message: 'Not now' } });
   await failed.getByRole('button', { name: 'Resubmit', exact: true }).click();
   await expect(toast(page)).toHaveText('Not now');
@@ -260,7 +260,7 @@ test('loads a long history page by page, and keeps its position while the user l
   const wallets = page.locator('w-home-wallet-list');
   await wallets.getByRole('button', { name: /^RVLN/ }).click();
   await expect(page.locator('w-order-history').first()).toContainText(
-    'no such orders from a wallet on Ravelin',
+    'Wallets on Ravelin have no such orders',
   );
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
   await wallets.getByRole('button', { name: /^ETH/ }).click();

@@ -88,7 +88,7 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
     await expect(detail(page)).toContainText('ZUSK(Ravelin)');
     await page.goBack();
   }
-  await form.getByRole('button', { name: 'Exchange the two sides' }).click();
+  await form.getByRole('button', { name: 'Switch pay and receive' }).click();
   await expect(balance(form)).toContainText(/1,00.* ZUSK/);
   await order(page, form, '1.5');
   await expect(detail(page)).toContainText('RVLN(Ravelin)');
@@ -111,7 +111,7 @@ test('explains a closed stage, a used-up quota, a fallen price and a pool withou
   await openSwapTab(page);
   await setTroubles(page, { paths: '/payment/swap/limitedAssetTypeList', result: { swapSupport: {} } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
-  await expect(limited(page)).toContainText('There is nothing to take part in');
+  await expect(limited(page)).toContainText('This is not available at the moment.');
   await expect(page.getByRole('dialog')).toHaveCount(0); // the rules are shown only before a swap
   await page.goBack();
   const open = { time: today('13:30:00') };
@@ -135,7 +135,7 @@ test('explains a closed stage, a used-up quota, a fallen price and a pool withou
   await setTroubles(page, { ...open, paths: '/payment/swap/range', result: { todayRemainingSwap: '0' } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await amount(form).fill('0.5');
-  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText("Today's quota is used up");
+  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText("Today's limit is used up");
   await page.goBack();
 
   await setTroubles(page, {});
@@ -173,6 +173,6 @@ test('explains a closed stage, a used-up quota, a fallen price and a pool withou
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   await pick(page, walletChoice(swap, 0), 'Ravelin');
   await pick(page, walletChoice(swap, 1), 'Ravelin');
-  await expect(swap.getByRole('alert').last()).toHaveText('Nothing on Ravelin can be bought with RVLN.');
+  await expect(swap.getByRole('alert').last()).toHaveText('No asset on Ravelin can be bought with RVLN.');
   await expect(balance(swap)).toHaveText('1,000 RVLN');
 });

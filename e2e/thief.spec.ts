@@ -32,7 +32,7 @@ async function openPhrase(page: Page): Promise<void> {
 async function copyPhrase(page: Page): Promise<string> {
   await openPhrase(page);
   await button(page, 'Copy The Mnemonic').click();
-  await expect(page.getByText('The clipboard is emptied in a minute')).toBeVisible();
+  await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
   return readClipboard(page);
 }
 
@@ -161,7 +161,7 @@ test('never offers a forged address for receiving payments', async ({ page }) =>
   });
   await page.reload();
   const warning = (text: string) =>
-    page.locator(text).getByRole('alert').filter({ hasText: "not this wallet's own" });
+    page.locator(text).getByRole('alert').filter({ hasText: 'does not belong to this wallet' });
   await expect(button(page, 'Copy address')).toBeDisabled();
   await button(page, 'Receive').click();
   await expect(warning('w-home-receive-page')).toBeVisible();
@@ -189,10 +189,10 @@ test('an order that pays out to an imported wallet says so, whatever name a thie
   await page.locator('w-home-wallet-list').getByRole('button', { name: /^RVLN/ }).last().click();
   await openMintTab(page);
   const form = page.locator('ky-mint-page');
-  await expect(walletChoice(form, 1)).toContainText('Imported');
+  await expect(walletChoice(form, 1)).toContainText('Other wallet');
   await amount(form).fill('100');
   await submit(form).click();
-  await expect(sheet(page)).toContainText(/Imported wallet\s*RVLN/);
+  await expect(sheet(page)).toContainText(/To other wallet\s*RVLN/);
 });
 
 test('refuses a password hint that contains the password', async ({ page }) => {

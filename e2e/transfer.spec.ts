@@ -176,7 +176,7 @@ test('pays on every family of chains; each payment arrives once, and is in the h
     await home(page).getByRole('button', { name: 'Transfer' }).click();
     if (contract) {
       await fill(page, 0, contract);
-      await expect(field(page, 0).getByRole('alert')).toContainText('belongs to nobody');
+      await expect(field(page, 0).getByRole('alert')).toContainText('Nobody holds the key');
     }
     await scanPicture(page, friend);
     await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
@@ -300,7 +300,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await submit(page).click();
   await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
   await confirm(page, PASSWORD);
-  const later = page.getByRole('button', { name: 'Later' });
+  const later = page.getByRole('button', { name: 'Check later' });
   await expect(later).toBeVisible();
   await context.setOffline(true);
   await later.click();
@@ -415,7 +415,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await setTroubles(page, { paths: `${path}/broadcast`, refuse });
   await enter(page, PASSWORD);
   // The first payment was never answered, so the chain may still have it.
-  const twice = page.getByRole('dialog', { name: 'may have been made' });
+  const twice = page.getByRole('dialog', { name: 'may have gone through' });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
@@ -427,7 +427,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(twice).toBeVisible();
   await setTroubles(page, { paths: path, silent: true });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'Not confirmed yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(toast(page)).toHaveText('Transaction sent successfully');

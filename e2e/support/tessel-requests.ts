@@ -119,7 +119,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       chainName: 'Tron',
       senderAddress: tron,
       receiveAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92', // the contract of USDT
-      shows: 'This address belongs to nobody',
+      shows: 'Nobody holds the key to this address',
     },
     {
       type: 0,
@@ -127,7 +127,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       senderAddress: tron,
       receiveAddress: tron,
       message: String(BigInt(hexlify(toUtf8Bytes(debt)))), // has the same signature
-      shows: `The signature says: ${debt}`,
+      shows: `You are signing: ${debt}`,
       hides: 'Unknown',
     },
     {

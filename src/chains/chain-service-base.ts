@@ -120,7 +120,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
       throw new UserFacingError(
-        $localize`:@@chains.future-block:The latest block is dated later than this device's clock. Check the time on your device`,
+        $localize`:@@chains.future-block:This device's clock seems to be slow. Check the date and time on your device`,
       );
   }
 

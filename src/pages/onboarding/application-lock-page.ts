@@ -57,7 +57,7 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
         }
       </div>
       <p class="text-text mt-3 px-4 text-sm" i18n="@@lock.explanation">
-        With the lock on, you have to unlock Ravelin each time it starts, and after some minutes in the
+        With the lock on, you have to unlock Ravelin each time it starts, and after a few minutes in the
         background.
       </p>
     </common-page>

@@ -85,7 +85,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
     const bodyMessage = [
       $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,
       !this.newPhrase.wasShown(this._data) &&
-        $localize`:@@backup.skipOldWords:This is a new wallet: words that you wrote down earlier do not open it.`,
+        $localize`:@@backup.skipOldWords:This is a new wallet: words that you wrote down before cannot restore it.`,
       !isKept && $localize`:@@backup.skipBrowser:This browser may delete the wallet when space runs out.`,
     ];
     const isSure = await this.confirm({

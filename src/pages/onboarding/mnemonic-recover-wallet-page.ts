@@ -40,7 +40,7 @@ declare module '#shell/framework/navigation' {
       [titleTheme]="keyboard.value.height ? 'center-aligned' : 'large'"
     >
       <p class="text-text text-sm" i18n="@@onboarding.restoreIntroduction">
-        The words that you wrote down bring your wallet back on every chain.
+        Use the words that you wrote down to restore your wallet on every network.
       </p>
       <w-wallet-form class="mt-4" [fields]="form.controls">
         <w-secret-field

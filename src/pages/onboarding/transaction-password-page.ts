@@ -35,8 +35,8 @@ declare module '#shell/framework/navigation' {
   template: `
     <common-page contentSafeArea contentClass="pt-2" [contentHeaderArea]="false">
       <p class="text-text mb-5 text-sm" i18n="@@payPassword.introduction">
-        Once it is set, every payment from this address needs this password as well. If you forget it, you
-        lose what the address holds: your mnemonic does not replace it.
+        Once it is set, every payment from this address also needs this password. If you forget it, you lose
+        everything at this address, even if you have your mnemonic.
       </p>
       <w-form-field
         label="Transaction password"
@@ -151,4 +151,4 @@ export class SetTransactionPasswordPage extends PageBase {
 const unambiguousCharacters: ValidatorFn = ({ value }) =>
   /^[!-~]*$/.test(value as string)
     ? null
-    : { signs: $localize`:@@payPassword.signs:Only letters from A to Z, digits and signs like ! or #` };
+    : { signs: $localize`:@@payPassword.signs:Only English letters, digits and symbols like ! or #` };

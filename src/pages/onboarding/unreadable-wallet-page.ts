@@ -88,11 +88,11 @@ export class UnreadableWalletPage extends PageBase {
   protected readonly losses = {
     'lost key': {
       heading: $localize`:@@unreadable.lostTitle:The wallets on this device can no longer be read`,
-      text: $localize`:@@unreadable.lostText:The system or somebody has deleted what is needed to decrypt the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic.`,
+      text: $localize`:@@unreadable.lostText:The data needed to decrypt them is gone from this device. Your assets are still on the blockchain: restore the wallet from its mnemonic.`,
     },
     'damaged record': {
       heading: $localize`:@@unreadable.damagedTitle:The identity wallet on this device can no longer be read`,
-      text: $localize`:@@unreadable.damagedText:Its data is damaged, but your assets are still on their chains. Restoring deletes all wallets on this device first.`,
+      text: $localize`:@@unreadable.damagedText:Its data is damaged, but your assets are still on the blockchain. If you restore it, all wallets on this device are deleted first.`,
     },
   };
   protected readonly hints = [

@@ -85,17 +85,18 @@ export class WalletRemoval {
     const losses = [
       isDeletion &&
         $localize`:@@manage.identityDeletion:All wallet data will be dele after you delete your identity, Confirm to delete?`,
-      unsaved && $localize`:@@removal.unsaved:Never backed up, and lost for good: ${unsaved}:names:.`,
+      unsaved &&
+        $localize`:@@removal.unsaved:The following wallets were never backed up, so you will lose them for good: ${unsaved}:names:.`,
       unsaved &&
         reason === 'forgotten' &&
-        $localize`:@@removal.oldPassword:If you remember the old password, cancel, unlock the app with it, and back these wallets up first.`,
+        $localize`:@@removal.oldPassword:If you remember your password after all, cancel, unlock the app with it, and back these wallets up first.`,
       others &&
-        $localize`:@@removal.others:Restored only with their own mnemonic or private key: ${others}:names:.`,
+        $localize`:@@removal.others:You can restore the following wallets only with their own mnemonic or private key: ${others}:names:.`,
     ];
     const question = {
       headerTitle: isDeletion
         ? $localize`:@@manage.hint:Hint`
-        : $localize`:@@signIn.forgottenTitle:Delete the wallets on this device and restore from the mnemonic?`,
+        : $localize`:@@signIn.forgottenTitle:Delete all wallets on this device and restore the identity wallet?`,
       bodyMessage: losses.filter(Boolean).join('\n\n'),
       footerTheme: 'warn',
     };
@@ -113,7 +114,10 @@ const TYPING_MS = 400;
   selector: 'w-owners-phrase-dialog',
   imports: [CommonCardComponent, CommonConfirmFooterComponent, SecretFieldComponent],
   template: `
-    <common-card headerTitle="Do you have the mnemonic at hand?" i18n-headerTitle="@@unreadable.confirmTitle">
+    <common-card
+      headerTitle="Enter the mnemonic of your identity wallet"
+      i18n-headerTitle="@@unreadable.confirmTitle"
+    >
       <w-secret-field
         label="Mnemonic"
         i18n-label="@@walletForm.mnemonic"

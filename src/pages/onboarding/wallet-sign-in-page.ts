@@ -175,4 +175,4 @@ export class WalletSignInPage extends PageBase {
 }
 
 const usePasswordText = $localize`:@@signIn.usePassword:Fingerprint verification cannot be started, please use password verification`;
-const fingersChangedText = $localize`:@@signIn.fingersChanged:The fingerprints on this phone have changed. Please use your password, then switch the fingerprint on again in the application lock.`;
+const fingersChangedText = $localize`:@@signIn.fingersChanged:The fingerprints on this phone have changed. Please use your password, then turn Fingerprint on again under Application lock.`;

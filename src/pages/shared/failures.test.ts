@@ -15,7 +15,7 @@ test('shows texts that users understand, whatever the error', async () => {
     // Servers may send any text, even the name of a built-in property.
     [
       () => Promise.reject(new FetchError('{"success":false}', undefined, { success: false })),
-      'The server does not answer. Please try again later.',
+      'The server is not responding. Please try again later.',
     ],
     [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
     // If the disk is full, the error has no message.

@@ -5,7 +5,7 @@ import type { Exception } from '#toolkit/exceptions';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 const notLoadedText = $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
-const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Please try again later.`;
+const noAnswerText = $localize`:@@failure.timeOut:The server is not responding. Please try again later.`;
 
 /** Texts for errors whose own message is not meant for users, by the error's name or message. */
 const TEXTS: Readonly<Record<string, string>> = {

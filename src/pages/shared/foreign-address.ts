@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
 
-export const foreignAddressText = $localize`:@@receive.foreign:The stored address is not this wallet's own. Someone may have changed the data on this device. Restore the wallet from its mnemonic or private key.`;
+export const foreignAddressText = $localize`:@@receive.foreign:The stored address does not belong to this wallet. Someone may have changed the data on this device. Restore the wallet from its mnemonic or private key.`;
 
 /** Shown in place of an address that is not the wallet's own. */
 @Component({

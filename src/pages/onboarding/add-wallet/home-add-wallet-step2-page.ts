@@ -28,7 +28,7 @@ interface AddWalletWay {
     <common-page contentBackground="env-2" [headerTitle]="data().chain">
       @for (group of groups(); track group) {
         @if ($last) {
-          <h2 class="text-text mx-5 mt-5 text-sm" i18n="@@addWallet.import">Import a wallet that you have</h2>
+          <h2 class="text-text mx-5 mt-5 text-sm" i18n="@@addWallet.import">Import an existing wallet</h2>
         }
         <ul class="mx-5 mt-3 rounded-2xl bg-white py-1">
           @for (way of group; track way.title) {
@@ -101,7 +101,7 @@ const CREATING: AddWalletWay[] = [
   },
   {
     title: $localize`:@@addWallet.create:Create with your own settings`,
-    subtitle: $localize`:@@addWallet.createNote:Choose its name, password and mnemonic`,
+    subtitle: $localize`:@@addWallet.createNote:Choose the name, the password and the language of the mnemonic`,
     path: 'wallet/home-create-wallet',
   },
 ];

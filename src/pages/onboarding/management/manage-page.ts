@@ -250,8 +250,8 @@ export class ManagePage extends ManagementPage {
         bodyMessage: [
           $localize`:@@manage.walletDeletion:Confirm to delete ?`,
           importType === 'privateKey'
-            ? $localize`:@@manage.keyRestores:Only its private key brings ${name}:name: back.`
-            : $localize`:@@manage.mnemonicRestores:Only its own mnemonic brings ${name}:name: back.`,
+            ? $localize`:@@manage.keyRestores:You can restore ${name}:name: only with its private key.`
+            : $localize`:@@manage.mnemonicRestores:You can restore ${name}:name: only with its own mnemonic.`,
         ].join('\n'),
         footerTheme: 'warn',
       });

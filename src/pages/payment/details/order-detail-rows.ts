@@ -68,8 +68,8 @@ export interface HistoryLink {
 
 /** Explains what an unfinished order waits for, because the detail page is not updated. */
 export const PROGRESS_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
-  [DETAIL_TYPE.PENDING]: $localize`:@@orders.pendingNote:What you get is sent as soon as your payment has arrived. The history shows how far the order is.`,
-  [DETAIL_TYPE.TOBEPOSTED]: $localize`:@@orders.toBePostedNote:Your payment has arrived. What you get is on its way.`,
+  [DETAIL_TYPE.PENDING]: $localize`:@@orders.pendingNote:Your tokens are sent as soon as your payment has arrived. You can follow the order in the history.`,
+  [DETAIL_TYPE.TOBEPOSTED]: $localize`:@@orders.toBePostedNote:Your payment has arrived. Your tokens are on their way.`,
 };
 
 /** One side of an order. */

@@ -63,7 +63,7 @@ export class OrderHistoryComponent extends ComponentBase {
     const { chain = '' } = this.wallet() ?? {};
     return this.kind().isPaidOn(chain)
       ? $localize`:@@orders.none:No orders yet`
-      : $localize`:@@orders.noneOnChain:There are no such orders from a wallet on ${chain}:chain:. Choose another one at the top right.`;
+      : $localize`:@@orders.noneOnChain:Wallets on ${chain}:chain: have no such orders. Choose another wallet at the top right.`;
   }
 
   protected stateOf({ state }: PaymentOrderRecord): { readonly text: string; readonly color: string } {

@@ -40,10 +40,10 @@ it('merges the details of an order with its entry in the list', () => {
       chains,
     );
   expect([201, 301, undefined].map(failed)).toMatchObject([
-    { chainName: 'Binance', note: 'The payment was not made.' },
+    { chainName: 'Binance', note: 'Your payment did not go through.' },
     {
       chainName: 'Ravelin',
-      note: 'We have your payment, but could not pay out. Resubmit the order: you will not pay again.',
+      note: 'We have your payment, but could not send your tokens. Tap Resubmit: you will not pay again.',
     },
     { chainName: 'Binance', note: undefined },
   ]);

@@ -75,11 +75,11 @@ export function orderDetailQuery(
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
   if (orderState === PAYOUT_FAILED)
-    return $localize`:@@orders.payoutFailed:We have your payment, but could not pay out. Resubmit the order: you will not pay again.`;
+    return $localize`:@@orders.payoutFailed:We have your payment, but could not send your tokens. Tap Resubmit: you will not pay again.`;
   if (orderState !== PAYMENT_FAILED) return undefined;
   return canRetry
-    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit tries it again; if that fails, too, place a new order.`
-    : $localize`:@@orders.paymentFailed:The payment was not made.`;
+    ? $localize`:@@orders.paymentFailedRetry:Your payment did not go through. Tap Resubmit to try again; if that fails too, place a new order.`
+    : $localize`:@@orders.paymentFailed:Your payment did not go through.`;
 }
 
 /** All kinds of orders with a payment share these codes. */

@@ -22,8 +22,7 @@ export interface BindingInput {
   template: `
     <common-page contentSafeArea headerTitle="Enter an invite code" i18n-headerTitle="@@invite.enter">
       <p class="text-title/75 text-sm" i18n="@@invite.enterHint">
-        Who invited you? With their code, both of you are part of the referral program. It cannot be changed
-        later.
+        Who invited you? Enter their code to accept the invitation. You cannot change it later.
       </p>
       <form class="mt-5 grid gap-6 pb-4" [inert]="!!addSuperiorCode.running" (submit)="submit($event)">
         <w-form-field label="Invite code" i18n-label="@@invite.bindTitle" [controls]="code">

@@ -45,7 +45,7 @@ export class InviteCodeBindingService {
       if (superior?.inviteCode) return await this.tellFailure(boundText);
       const isWanted = await this.dialogs.confirm({
         headerTitle: $localize`:@@invite.bindTitle:Invite code`,
-        bodyMessage: $localize`:@@invite.bindScanned:Do you accept the invitation with the code ${superiorInviteCode}:code:? It cannot be changed later.`,
+        bodyMessage: $localize`:@@invite.bindScanned:Accept the invitation with the code ${superiorInviteCode}:code:? You cannot change this later.`,
         confirmText: $localize`:@@invite.accept:Accept`,
       });
       if (!isWanted) return;

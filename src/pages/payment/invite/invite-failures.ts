@@ -15,7 +15,7 @@ const REFUSALS: Readonly<Record<number, string>> = {
   [ErrorCode.WITHDRAW_TIMES_BE_NOT_ENOUGH.code]:
     $localize`:@@invite.noMoreToday:No more withdrawals are possible today.`,
   [ErrorCode.WITHDRAW_LIMIT_BE_NOT_ENOUGH.code]:
-    $localize`:@@invite.lessThere:Less can be withdrawn now. Please change the amount.`,
+    $localize`:@@invite.lessThere:That much is no longer available. Please enter a lower amount.`,
   [ErrorCode.EACH_WITHDRAW_RANGE_ERROR.code]:
     $localize`:@@invite.outOfRange:The amount is outside the limits for one withdrawal.`,
 };

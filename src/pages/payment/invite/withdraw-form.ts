@@ -128,7 +128,7 @@ export class WithdrawComponent extends PageBase {
     if (units < toBigInt(this.withdrawConfig.min) || units > toBigInt(this.withdrawConfig.max))
       return $localize`:@@invite.range:From ${min}:least: to ${max}:most: ZUSK`;
     if (units > toBigInt(this.availableUnits))
-      return $localize`:@@invite.exceeds:At most ${this.available}:amount: ZUSK`;
+      return $localize`:@@invite.exceeds:Only ${this.available}:amount: ZUSK available`;
     return undefined;
   }
 

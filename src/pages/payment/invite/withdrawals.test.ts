@@ -43,7 +43,7 @@ test('refuses a second withdrawal while one is running; a failure to count withd
     initiateWithdraw: () => answer.promise,
   });
   const withdrawn = withdrawals.withdraw(order);
-  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('has not been confirmed yet');
+  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('is not confirmed yet');
   answer.resolve(true);
   expect(await withdrawn).toBe(true);
   expect(routeTo).toHaveBeenCalledWith('history/submitted', expect.objectContaining({ amount: '2' }));
@@ -82,7 +82,7 @@ test('never withdraws to a foreign address, nor to an imported wallet without th
   const tell = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
   confirm.mockResolvedValueOnce(false);
   expect(await withdrawals.withdraw(order)).toBe(false);
-  expect(tell).toHaveBeenCalledWith(expect.stringContaining("not this wallet's own"));
+  expect(tell).toHaveBeenCalledWith(expect.stringContaining('does not belong to this wallet'));
   expect(initiateWithdraw).not.toHaveBeenCalled();
   requestPassword.mockResolvedValueOnce({});
   expect(await withdrawals.withdraw(toImported)).toBe(true);

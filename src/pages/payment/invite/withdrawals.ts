@@ -63,7 +63,7 @@ export class Withdrawals {
       if (isTaken) {
         await this.count(inviteCode);
         throw new UserFacingError(
-          $localize`:@@invite.wasTaken:Your last withdrawal was accepted. The records show it.`,
+          $localize`:@@invite.wasTaken:Your previous withdrawal was accepted. No new one was made. See History.`,
         );
       }
     }
@@ -140,10 +140,10 @@ export class Withdrawals {
 
   private async tellUnanswered({ inviteCode, amount, fromType }: WithdrawOrder): Promise<void> {
     const looks = await this.dialogs.confirm({
-      headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but has not been confirmed yet. The records will show whether it was accepted.`,
-      confirmText: $localize`:@@invite.records:Records`,
-      cancelText: $localize`:@@payment.later:Later`,
+      headerTitle: $localize`:@@payment.unknownTitle:Not confirmed yet`,
+      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but is not confirmed yet. The history will show whether it was accepted.`,
+      confirmText: $localize`:@@invite.records:History`,
+      cancelText: $localize`:@@payment.later:Check later`,
     });
     if (!looks) return;
     this.codes.chosen = inviteCode;
@@ -152,4 +152,4 @@ export class Withdrawals {
   }
 }
 
-const stillOpenText = $localize`:@@invite.stillOpen:Your last withdrawal has not been confirmed yet. Please wait a minute.`;
+const stillOpenText = $localize`:@@invite.stillOpen:Your previous withdrawal is not confirmed yet. Please wait a minute.`;

@@ -47,7 +47,7 @@ function placeOrder(receiver: object, isCustomAssets = false) {
 
 test('refuses to pay for an order whose payout would go to a foreign address', async () => {
   const { placed, prepare } = placeOrder({ wallet: { address: 'foreign' } });
-  await expect(placed).rejects.toThrow("not this wallet's own");
+  await expect(placed).rejects.toThrow('does not belong to this wallet');
   expect(prepare).not.toHaveBeenCalled();
 });
 

@@ -39,8 +39,8 @@ it.each([
   { typed: '0', error: 'Enter a valid number' },
   { typed: '50.000001', balance: '100', rate: '2', error: 'Your balance allows at most 50 USDT' },
   { typed: '50', balance: '100', rate: '2', error: undefined },
-  { typed: '10', max: '0', error: "Today's quota is used up" },
-  { typed: '5', max: '9', error: "Today's quota is used up" },
+  { typed: '10', max: '0', error: "Today's limit is used up" },
+  { typed: '5', max: '9', error: "Today's limit is used up" },
 ])('$typed USDT of $balance: $error', ({ typed, balance = '1000', max = '500', rate, error }) => {
   const limits = { min: coins('10'), max: coins(max), holdingRate: rate ? parseDecimal(rate) : undefined };
   expect(orderError(coins(typed, 6), payerWith(coins(balance, 6), limits))).toBe(error);

@@ -13,7 +13,7 @@ import type { OrderPayer } from './order-payers';
 /** The decimals of the operator's prices and limits, for every asset. */
 export const ORDER_DECIMALS = 8;
 
-export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's quota is used up`;
+export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's limit is used up`;
 
 /**
  * Why this amount cannot be ordered, as a text for the user. Undefined if it can, or if balance or limits are unknown.

@@ -38,7 +38,7 @@ export function walletChoice(wallet: SelectWalletItem, chosen: SelectWalletItem)
     assetType: symbol,
     chain,
     title: addressHidden(name),
-    mark: isMain ? undefined : $localize`:@@orders.imported:Imported`,
+    mark: isMain ? undefined : $localize`:@@orders.imported:Other wallet`,
     detail: `${chain} · ${addressHidden(address, { startIndex: 6, endIndex: 6 })}`,
     amount: balance === undefined ? '------' : `${amount} ${symbol}`,
     isChosen: chain === chosen.chain && address === chosen.address,

@@ -23,7 +23,7 @@ import { rewardOf, type MintFactorRow } from './mint-tiers';
     @if (tier.isLast) {
       <p class="text-title/75 mt-2 flex items-center gap-3 text-sm">
         <w-asset-picture class="text-3xl" assetType="ZUSK" chain="Ravelin" />
-        <ng-container i18n="@@recharge.over">The promotion ends here. ZUSK can still be minted.</ng-container>
+        <ng-container i18n="@@recharge.over">The promotion then ends. You can still mint ZUSK.</ng-container>
       </p>
     } @else {
       <table class="mt-2 w-full text-sm">

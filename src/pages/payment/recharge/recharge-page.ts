@@ -65,7 +65,7 @@ export class RechargePage extends PageBase {
     });
     return [
       {
-        title: $localize`:@@recharge.outsidePools:Received on other chains`,
+        title: $localize`:@@recharge.outsidePools:Received on other networks`,
         rows: [
           ...eth.map(onChain(CHAIN_NAME.Ethereum)),
           ...bsc.map(onChain(CHAIN_NAME.Binance)),
@@ -73,7 +73,7 @@ export class RechargePage extends PageBase {
         ],
       },
       {
-        title: $localize`:@@recharge.insidePools:Ready to be paid out on Ravelin`,
+        title: $localize`:@@recharge.insidePools:Ready to be paid out on the Ravelin network`,
         rows: lsk.map((entry) => ({ name: addressHidden(entry.address), amount: amountOf(entry) })),
       },
     ].filter(({ rows }) => rows.length > 0);
@@ -82,7 +82,7 @@ export class RechargePage extends PageBase {
   protected readonly steps = [
     {
       icon: 'receive',
-      text: $localize`:@@recharge.step1:Have USDT or USDC on the Tron, Ethereum or Binance chain`,
+      text: $localize`:@@recharge.step1:Have USDT or USDC on the Tron, Ethereum or Binance network`,
     },
     { icon: 'mint', text: $localize`:@@recharge.step2:Choose the receiving wallet, and mint` },
     { icon: 'manage-wallets', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },

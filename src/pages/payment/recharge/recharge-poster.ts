@@ -43,7 +43,7 @@ export class RechargePosterShareFooterComponent {
           <img class="size-8 rounded-lg" src="/assets/images/logo.svg" alt="" />Ravelin
         </p>
         <p class="mt-6 text-[42px] leading-none font-bold" [voTextLinergradient]="pink">10000000000</p>
-        <p class="mt-1 text-lg" i18n="@@poster.toMint">ZUSK are waiting to be minted</p>
+        <p class="mt-1 text-lg" i18n="@@poster.toMint">ZUSK ready to be minted</p>
         <h1 class="mt-1 text-2xl font-bold" i18n="@@poster.headline">Mint ZUSK, get RVLN</h1>
         <div class="mt-5 flex justify-center gap-5 text-5xl">
           <w-asset-picture assetType="USDT" chain="Ethereum" />
@@ -68,7 +68,7 @@ export class RechargePosterShareFooterComponent {
         </p>
         <vo-border-linergradient class="mt-5" direction="to bottom" [stepColors]="white" [borderRadius]="20">
           <div class="w-full p-4">
-            <h3 class="font-bold" i18n="@@poster.whoEarns">You earn when your friends order</h3>
+            <h3 class="font-bold" i18n="@@poster.whoEarns">You earn when your friends mint or swap</h3>
             <div class="mt-3 grid grid-cols-3 text-sm">
               @for (person of people; track person.text) {
                 <p>
@@ -128,12 +128,12 @@ export class RechargePosterShareComponent {
 
   protected readonly people = [
     { icon: 'invite', text: $localize`:@@poster.you:You` },
-    { icon: 'share', text: $localize`:@@poster.friend:Friend` },
-    { icon: 'share', text: $localize`:@@poster.friendOfFriend:Friend's friend` },
+    { icon: 'share', text: $localize`:@@poster.friend:Friends` },
+    { icon: 'share', text: $localize`:@@poster.friendOfFriend:Friends of friends` },
   ];
   protected readonly steps = [
     { icon: 'manage-wallets', text: $localize`:@@poster.step1:Install Ravelin and create a wallet` },
     { icon: 'receive', text: $localize`:@@poster.step2:Transfer USDT or USDC to it` },
-    { icon: 'mint', text: $localize`:@@poster.step3:Mint ZUSK, and RVLN come on top` },
+    { icon: 'mint', text: $localize`:@@poster.step3:Mint ZUSK, and get an RVLN bonus` },
   ];
 }

@@ -24,11 +24,7 @@ import { isSameWallet } from '../orders/order-sides';
             <b class="font-medium">{{ code }}</b>
           </p>
         } @else {
-          <w-form-field
-            label="Invite code of your inviter"
-            i18n-label="@@orders.inviter"
-            [controls]="bindInviteCode"
-          >
+          <w-form-field label="Your inviter's code" i18n-label="@@orders.inviter" [controls]="bindInviteCode">
             <div class="flex gap-2">
               <input
                 class="min-w-0 flex-1"

@@ -39,16 +39,17 @@ declare module '#shell/framework/navigation' {
                 {{ info.startIncrease.denominator }} ZUSK.
               </li>
               <li i18n="@@orders.ruleIncrease">
-                Every {{ info.increaseStepDay }} days, 1 ZUSK brings {{ info.increaseStepRate }} USDT or USDC
-                more.
+                Every {{ info.increaseStepDay }} days, the rate rises by {{ info.increaseStepRate }} USDT or
+                USDC per ZUSK.
               </li>
             }
             <li i18n="@@orders.ruleFee">
-              The redemption fee covers the transfer on the other chain. It is deducted from what you receive.
+              The redemption fee covers the transfer on the other network. It is deducted from what you
+              receive.
             </li>
             <li i18n="@@orders.ruleTime">
-              Your tokens are sent as soon as your ZUSK have been received. The redemption history shows how
-              far an order is.
+              Your tokens are sent as soon as your ZUSK have arrived. You can follow an order in the
+              redemption history.
             </li>
           </ul>
           <common-card-tip-footer footer />

@@ -39,7 +39,7 @@ const PROMOTION_SETTING = 'shownRechargePromotion';
         <common-card headerTitle="Mint ZUSK" i18n-headerTitle="@@orders.tipTitle">
           <ky-icon class="mx-auto block w-fit text-6xl" name="Ravelin-zusk" />
           <p class="mt-3 text-center text-sm" i18n="@@orders.tip">
-            Pay with USDT or USDC on another chain, and receive ZUSK.
+            Pay with USDT or USDC on another network, and receive ZUSK.
           </p>
           @if (scale) {
             <p class="mt-1 text-center font-medium" i18n="@@orders.tipRate">1 USDT = {{ scale }} ZUSK</p>

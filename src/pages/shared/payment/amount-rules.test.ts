@@ -20,7 +20,7 @@ const [tron, newReceiver] = [feeOf('tron', 10n), feeOf('tron', 10n, true)];
 
 test.each([
   ['nothing', 0n, main, 'Enter a valid number'],
-  ['the whole balance, which is below the fee', 0n, { ...main, balance: 3n }, 'Less than the fee'],
+  ['the whole balance, which is below the fee', 0n, { ...main, balance: 3n }, 'Nothing left after the fee'],
   ['all that the fee leaves', 90n, main, undefined],
   ['more than the fee leaves', 91n, main, 'insufficient funds'],
   ['more than the balance', 101n, main, 'Transfer quantity cannot be greater than balance'],

@@ -30,7 +30,7 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
     // "All" was chosen, but the fee uses up the whole balance.
     const isRest = !isToken && balance > 0n && balance <= fee.units();
     return isRest
-      ? $localize`:@@payment.belowFee:Less than the fee`
+      ? $localize`:@@payment.belowFee:Nothing left after the fee`
       : $localize`:@@payment.zero:Enter a valid number`;
   }
   if (amount > balance) {

@@ -117,7 +117,7 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
  * Asks about a fee far above the usual one. The button says "accept", not "pay", because the payment may follow later.
  */
 export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
-  headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+  headerTitle: $localize`:@@payment.highFeeTitle:Very high network fee`,
   bodyMessage,
   confirmText: $localize`:@@payment.payHighFee:Accept this fee`,
   footerTheme: 'warn',

@@ -226,10 +226,10 @@ test.each([
 });
 
 test.each<[EarlierPayment, object, question: string]>([
-  ['open', {}, 'Your last payment to this address was refused or not confirmed, but may have been made. Ask'],
-  ['open', { fromType: FROM_TYPE.MINT }, 'Check the history of your orders'],
-  ['openElsewhere', {}, 'Ask its receiver, or check the history of your orders'],
-  ['arrived', {}, 'has been made after all'],
+  ['open', {}, 'Your previous payment to this address was not confirmed, but may have gone through. Ask'],
+  ['open', { fromType: FROM_TYPE.MINT }, 'Check your order history'],
+  ['openElsewhere', {}, 'Ask its receiver, or check your order history'],
+  ['arrived', {}, 'has gone through after all'],
 ])('after an earlier payment that is "%s", the user decides: %o', async (earlier, args, question) => {
   // The payment is signed twice, because the first signature may have expired while the user decided.
   const paid = await sign({ args }, earlier);

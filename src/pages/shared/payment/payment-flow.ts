@@ -94,15 +94,15 @@ type Delivery =
   | { readonly state: 'refused'; readonly reason: unknown };
 
 const expiredText = $localize`:@@payment.expired:The payment has expired without being confirmed. Check your transactions before you pay again`;
-const repeatedText = $localize`:@@payment.repeated:You have paid the same amount to the same receiver since, perhaps from another phone. If you send this payment, too, you pay twice.`;
+const repeatedText = $localize`:@@payment.repeated:Since your first try, you have paid the same amount to the same receiver, perhaps from another phone. If you send this payment too, you pay twice.`;
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
 
-const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
-const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
-const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver, or check the history of your orders, before you pay again.`;
+const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that was not confirmed has gone through after all. Check your transactions before you pay again.`;
+const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
+const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
 /** For orders. All orders of a chain pay to one address, so only their history shows whether this one was paid. */
-const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
+const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
   if (earlier === 'arrived') return arrivedText;
@@ -147,7 +147,7 @@ export class PaymentFlow {
     const contracts = [...assets, { ...order }].flatMap(({ contractAddress }) => contractAddress || []);
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     return (await service.isDeadEnd(receiveAddress, contracts))
-      ? $localize`:@@payment.deadEnd:This address belongs to nobody. What is sent there is lost`
+      ? $localize`:@@payment.deadEnd:Nobody holds the key to this address. Anything sent to it is lost`
       : undefined;
   }
 
@@ -184,7 +184,7 @@ export class PaymentFlow {
     if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
     if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
       throw new UserFacingError(
-        $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
+        $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your token list and add it again`,
       );
     }
     const wanted = () =>
@@ -362,10 +362,10 @@ export class PaymentFlow {
 
   private async confirmRepetition({ chain, created }: SignedTransaction): Promise<boolean> {
     const again = await this.dialogs.confirm({
-      headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but has not been confirmed yet. You can send the same payment again: it is never paid twice. Or check the asset's transactions later (for an order, its history) before you pay again.`,
+      headerTitle: $localize`:@@payment.unknownTitle:Not confirmed yet`,
+      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but is not confirmed yet. Tap Send again to resend this same payment: you pay only once. Or check your transactions later (for an order, its history) before you make a new payment.`,
       confirmText: $localize`:@@payment.sendAgain:Send again`,
-      cancelText: $localize`:@@payment.later:Later`,
+      cancelText: $localize`:@@payment.later:Check later`,
     });
     // On outside chains, this can't pay twice: a later payment has replaced this one, or this one has expired.
     if (!again || !isInternalChain(chain)) return again;
@@ -429,7 +429,7 @@ export class PaymentFlow {
     const { symbol } = this.chains.getChainInfo(chain);
     const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
     const question = highFeeQuestion(
-      $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
+      $localize`:@@payment.raisedFee:The server rejected the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
     );
     if (!(await this.dialogs.confirm(question))) return new UserFacingError(refusedText);
     fee.raise(least);

@@ -26,7 +26,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
               It pays for the transfer to your receiving wallet. Each network has its own fee.
             </p>
             <p i18n="@@orders.payoutFeeShare">
-              It is taken off what you receive, and is the same for small and large amounts.
+              It is deducted from what you receive, and is the same for small and large amounts.
             </p>
             <p i18n="@@orders.payoutFeeOther">You also pay the network fee for sending your ZUSK.</p>
           </div>

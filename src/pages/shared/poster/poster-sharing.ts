@@ -57,7 +57,7 @@ export class PosterSharing {
       let problem = failureText;
       try {
         if (!(await this.permissions.requestFilesystem())) return;
-        problem = $localize`:@@receive.drawFailed:The picture could not be drawn. Please try again.`;
+        problem = $localize`:@@receive.drawFailed:The picture could not be created. Please try again.`;
         const imageData = await this.draw(poster);
         problem = failureText;
         await take(imageData);

@@ -76,5 +76,5 @@ const ERROR_TEXTS: Record<string, (detail: { requiredLength: number }, control: 
     $localize`:@@walletForm.tooLong:At most ${requiredLength}:count: characters`,
   whitespace: () => $localize`:@@walletForm.whitespace:No spaces, please`,
   tellsSecret: () => $localize`:@@walletForm.tellsPassword:The hint must not contain the password`,
-  equals: () => $localize`:@@walletForm.differs:The two passwords differ`,
+  equals: () => $localize`:@@walletForm.differs:The passwords do not match`,
 };

@@ -109,6 +109,6 @@ class PhraseChoicePage extends PageBase {
       : $localize`:@@walletForm.isMnemonic:Is this your mnemonic?`;
   protected readonly text =
     this.readings.length > 1
-      ? $localize`:@@walletForm.lookAlike:They look alike, but each opens another wallet.`
-      : $localize`:@@walletForm.mayBeWrong:A word may be wrong or missing. You would then import another, empty wallet.`;
+      ? $localize`:@@walletForm.lookAlike:They look alike, but each belongs to a different wallet.`
+      : $localize`:@@walletForm.mayBeWrong:A word may be wrong or missing. If so, you would import a different, empty wallet.`;
 }

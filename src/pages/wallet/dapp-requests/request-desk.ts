@@ -108,7 +108,7 @@ export class RequestDesk {
         if (!this.isSilenced(request.caller)) await this.show(request);
       } catch (error) {
         this.console.warn(error);
-        void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
+        void ToastPlugin.show($localize`:@@dapp.refused:Ravelin rejected a request from another app`);
         this.noteRefusal(request.caller); // otherwise, an app could cause such messages for ever
       }
       const isRefused = this.bridge.removeEventId(request.eventId);

@@ -108,7 +108,7 @@ export class SignatureJobs {
   private async assetOf(request: SignatureRequest): Promise<Asset> {
     const asset = await this.findAsset(request);
     if (!asset)
-      throw new UserFacingError($localize`:@@dapp.unknownToken:Add this token to your assets first`);
+      throw new UserFacingError($localize`:@@dapp.unknownToken:Add this token to your token list first`);
     return asset;
   }
 
@@ -188,8 +188,7 @@ export class SignatureJobs {
     const service = this.chains.getChainService(chain);
     const secret = isInternalChain(chain) ? mnemonic : privateKey;
     const said = await service.readMessage(message);
-    const reading =
-      said === message ? '' : `\n\n${$localize`:@@dapp.says:The signature says: ${said}:text:`}`;
+    const reading = said === message ? '' : `\n\n${$localize`:@@dapp.says:You are signing: ${said}:text:`}`;
     return { content: visibleText(message + reading), sign: () => service.signMessage(message, secret) };
   }
 

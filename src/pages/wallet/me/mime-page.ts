@@ -124,7 +124,7 @@ export class MimePage extends PageBase {
     {
       path: 'recharge',
       text_1: $localize`:@@recharge.minting:Minting ZUSK`,
-      text_2: $localize`:@@recharge.bannerHint:RVLN on top`,
+      text_2: $localize`:@@recharge.bannerHint:RVLN bonus`,
     },
   ];
   protected readonly appVersion = this.environment.APP_VERSION;

@@ -144,8 +144,8 @@ export class HomeAddTokenPage extends PageBase {
     const namesake = this.isLarkspireChain ? undefined : namesakeOf(this.chain, applyAddress, assetType);
     if (!namesake) return true;
     return this.confirm({
-      headerTitle: $localize`:@@tokens.namesakeTitle:Another token of this name`,
-      bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${namesake}:asset:, but another token. Once added, it takes the place of the one with that name in your wallet. Check its contract address first.`,
+      headerTitle: $localize`:@@tokens.namesakeTitle:Same name, different token`,
+      bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${namesake}:asset:, but a different token. If you add it, it replaces any token of that name in your token list. Check its contract address first.`,
       confirmText: $localize`:@@tokens.addAnyway:Add anyway`,
       footerTheme: 'warn',
     });

@@ -88,7 +88,7 @@ export class HomeTokenInfoPage extends PageBase {
     const { symbol } = this.chains.getChainInfo(chain);
     const issued = $localize`:@@tokens.issued:Issued amount`;
     const published = fact(
-      $localize`:@@tokens.published:Issue time`,
+      $localize`:@@tokens.published:Issue date`,
       publishTime ? this.days.transform(publishTime, 'YYYY-MM-DD') : '',
     );
     if (!isInternalChain(chain)) {
