@@ -187,7 +187,7 @@ test.describe('in one step', () => {
     await addWallet(page, 'Binance', /^Create in one step/);
     await button(page, 'Enter my new wallet').click();
     await expect(page.getByTestId('wallet')).toContainText('BSC-2');
-    await button(page, 'Your mnemonic is not backed up yet').click();
+    await button(page, 'This wallet is not backed up yet').click();
     await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
     await button(page.getByRole('dialog'), 'Confirm').click();
     await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();

@@ -53,7 +53,7 @@ test('shows the stored balances at once, then the new ones; all requests use one
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
-  await expect(page.getByText('Your mnemonic is not backed up yet')).toBeVisible();
+  await expect(page.getByText('This wallet is not backed up yet')).toBeVisible();
 
   const goOn = await holdRequests(page, '**/operator/**');
   await giveCoins(page, await copyAddress(page));
@@ -221,7 +221,7 @@ test('restarts in the chosen language, without asking for the password this time
   await page.getByRole('radio', { name: '繁体中文' }).click();
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hant');
-  await expect(home(page)).toContainText('助記詞尚未備份');
+  await expect(home(page)).toContainText('此錢包尚未備份');
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
 });

@@ -187,7 +187,7 @@ test('an unreadable wallet can be deleted only with its phrase, unless its data 
   await enterPhrase(page, phrase);
 
   await deleteDatabases(page, 'secure-keys', 'wallet-idb', 'kyvo-idb');
-  await expect(page.getByText('This browser has cleared its data')).toBeVisible();
+  await expect(page.getByText('data is gone from this device')).toBeVisible();
   await page.getByRole('button', { name: 'go to restore' }).click();
   await enterPhrase(page, phrase);
 });

@@ -233,10 +233,10 @@ test('reminds of a skipped backup; a phrase that was written down earlier stays 
   await button(page, 'Skip Backup').click();
   const question = page.getByRole('dialog');
   await expect(question).toContainText('If it not backed up');
-  await expect(question).not.toContainText('wrote down earlier');
+  await expect(question).not.toContainText('wrote down before');
   await button(page, 'Give Up Backup').click();
   await page.waitForURL(/\/wallet\/tabs/);
-  const reminder = page.getByRole('button', { name: 'Your mnemonic is not backed up yet' });
+  const reminder = page.getByRole('button', { name: 'This wallet is not backed up yet' });
   await reminder.click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button', { name: ENGLISH.confirm }).click();

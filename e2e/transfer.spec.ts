@@ -435,6 +435,23 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect.poll(() => paymentsTo(page, friend, 'ravelin/transactions/query')).toEqual(['500000000']);
 });
 
+test('asks users to remember a transaction password whose transaction was not confirmed', async ({
+  page,
+}) => {
+  await createWallet(page);
+  await switchWallet(page, 'RVLN');
+  await home(page).getByRole('button', { name: 'Manage' }).click();
+  await page.getByRole('button', { name: 'Set Transaction Password' }).click();
+  const form = page.locator('w-set-transaction-password-page');
+  for (const index of [0, 1]) await form.getByRole('textbox').nth(index).fill('pay-with-this');
+  await form.locator('footer button').click();
+  await page.locator('common-confirm-footer button').last().click();
+  await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
+  await confirm(page, PASSWORD);
+  await page.getByRole('button', { name: 'Check later' }).click();
+  await expect(page.getByRole('dialog', { name: 'may already be set, so remember it' })).toBeVisible();
+});
+
 for (const { locale, ...text } of [
   {
     locale: 'de-DE', // reads English, and writes 1.125 as "1,125"

@@ -33,8 +33,8 @@ declare module '#shell/framework/navigation' {
       <div footer fadeInUp class="grid gap-3">
         @if (wasCleared) {
           <p class="text-center text-sm text-balance" i18n="@@onboarding.cleared">
-            This browser has cleared its data, including your wallet. Your assets are still on the blockchain:
-            restore the wallet from its mnemonic.
+            Your wallet's data is gone from this device. Your assets are still on the blockchain: restore the
+            wallet from its mnemonic.
           </p>
         }
         <button wAction wNavLink="wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">

@@ -140,9 +140,13 @@ export class SetTransactionPasswordPage extends PageBase {
     });
     const isAccepted = await this.payments.deliver({ chain, senderAddress, created });
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
+    // The transaction may still arrive. A user who believes that it failed would not remember the password.
+    else await this.alert({ bodyMessage: mayBeSetText });
     return true;
   }
 }
+
+const mayBeSetText = $localize`:@@payPassword.mayBeSet:Your new transaction password may already be set, so remember it. If you forget it, you lose everything at this address, even if you have your mnemonic.`;
 
 /**
  * Allows only characters that have a single code. Others may be full-width or consist of two codes: another keyboard
