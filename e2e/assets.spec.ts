@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
-import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
@@ -17,8 +17,8 @@ test.use({
   },
 });
 
-const openAsset = (page: Page) =>
-  page.getByTestId('assets').getByRole('listitem').filter({ hasText: 'PWZ' }).getByRole('button').click();
+const openAsset = (page: Page, hasText = 'PWZ') =>
+  page.getByTestId('assets').getByRole('listitem').filter({ hasText }).getByRole('button').click();
 const history = (page: Page) => page.locator('w-home-token-details-page');
 const rows = (page: Page) => history(page).locator('w-paged-list li');
 const footerButton = (page: Locator, index: number) => page.locator('footer button').nth(index);
@@ -222,6 +222,35 @@ test('a history that cannot be loaded says so, waits for the user, and recovers'
   await setTroubles(page, {});
   await history(page).getByRole('button', { name: 'Try again' }).click();
   await expect(history(page).getByRole('alert')).toHaveCount(0);
+});
+
+test('"Try again" finds a payment behind pages of empty transfers, which the history leaves out', async ({
+  page,
+}) => {
+  await createWallet(page);
+  let isOffline = true;
+  await page.route('**/trans/normal/history', async (route) => {
+    const { page: number, offset, address } = route.request().postDataJSON();
+    if (isOffline && number === 3) return route.abort();
+    const value = number === 4 ? '1000000000000000000' : '0';
+    const result = Array.from({ length: number < 4 ? offset : Number(number === 4) }, (_, i) => ({
+      hash: `0x${number}${i}`,
+      from: `0x${'ab'.repeat(20)}`,
+      to: address,
+      timeStamp: '1700000000',
+      value,
+      gasUsed: '21000',
+      gasPrice: '1000000000',
+    }));
+    return route.fulfill({ json: { success: true, result: { status: result.length ? '1' : '0', result } } });
+  });
+  await switchWallet(page, 'ETH');
+  await openAsset(page, 'ETH');
+  const retry = history(page).getByRole('button', { name: 'Try again' });
+  await expect(retry).toBeVisible();
+  isOffline = false;
+  await retry.click();
+  await expect(rows(page)).toContainText(['+ 1 ETH']);
 });
 
 test('a scanner that finds nothing asks whether to continue, and releases the camera', async ({ page }) => {

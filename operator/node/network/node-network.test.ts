@@ -243,7 +243,7 @@ it('downloads a picture once for several payments that name it, and again after 
     [1n, 2n, 3n].map((coins) =>
       chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coins * coin), {
         recipientId: chain.accounts.alice.address,
-        remark: { picture },
+        remark: { picture: coins === 2n ? picture.replace(/\w{64}/, (hash) => hash.toUpperCase()) : picture },
         fee: String(100n * coin),
       }),
     ),

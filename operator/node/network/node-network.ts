@@ -61,7 +61,7 @@ export class NodeNetwork {
     const download = channel.downloadBlob.bind(channel);
     const downloads = new Map<string, Promise<void>>();
     channel.downloadBlob = (blob) => {
-      const hash = String(blob.hash);
+      const hash = String(blob.hash).toLowerCase(); // senders may write it in capitals
       const running = downloads.get(hash) ?? download(blob).finally(() => downloads.delete(hash));
       downloads.set(hash, running);
       return running;

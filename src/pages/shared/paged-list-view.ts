@@ -34,12 +34,13 @@ type ShownList = Pick<
         <ng-container i18n="@@list.loading">Loading…</ng-container>
       </div>
     } @else {
+      <!-- After "Try again", hasMore changes to true, so that a list too short to scroll goes on loading. -->
       <div
         class="h-full overflow-x-hidden overflow-y-auto overscroll-contain pb-6"
         wPullToRefresh
         wInfiniteScroll
         [attr.tabindex]="shown.entries().length > 0 ? null : 0"
-        [hasMore]="shown.hasMore()"
+        [hasMore]="shown.hasMore() && !shown.failure()"
         (pulled$)="$event.waitFor(refresh()())"
         (infinited$)="$event.waitFor(shown.loadMore())"
       >

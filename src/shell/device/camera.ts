@@ -164,7 +164,7 @@ async function requestCamera(): Promise<boolean> {
     for (const track of stream.getTracks()) track.stop();
     return true;
   } catch (error) {
-    // Without a camera, users can still open a picture of a code on the scanner page.
-    return (error as DOMException).name === 'NotFoundError';
+    // If the camera is missing or busy, users can still open a picture of a code on the scanner page.
+    return (error as DOMException).name !== 'NotAllowedError';
   }
 }

@@ -102,6 +102,22 @@ describe('the identity wallet', () => {
     expect((await again.getMainWalletInfo()).chainList).toEqual(chainList);
   });
 
+  it('has its own authorisations after a restart, even if two windows created wallets at the same time', async () => {
+    const windows = [start(OUTSIDE_AND_MORE), start(OUTSIDE_AND_MORE)];
+    const phrases = [mnemonic, 'legal winner thank year wave sausage worth useful legal winner thank yellow'];
+    const creations = windows.map(({ wallet }, i) =>
+      wallet.createMainWallet({ ...identity, mnemonic: phrases[i]! }),
+    );
+    const results = await Promise.allSettled(creations);
+    expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+    const { wallet, authorisations } = start(OUTSIDE_AND_MORE);
+    const { chainList } = await wallet.getMainWalletInfo();
+    await until(async () => {
+      const { authInfos } = (await authorisations.getAuthorized('device'))!;
+      expect(new Set(authInfos.map(({ address }) => address))).toEqual(new Set([chainList[0]!.address]));
+    });
+  });
+
   it('is started, shown and kept up to date without decrypting a secret', async () => {
     const before = start(OUTSIDE_AND_MORE).wallet;
     await before.createMainWallet(identity);

@@ -180,11 +180,17 @@ export class WalletService {
     // Replaces the authorisations of a wallet whose creation was interrupted.
     const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
     await this.authorisations.saveAuthorized(deviceId, authorisation);
-    await this.walletStore.createWalleter(
-      { ...walleter, mnemonic, lastWalletActivate, skipBackup },
-      created,
-      addresses,
-    );
+    try {
+      await this.walletStore.createWalleter(
+        { ...walleter, mnemonic, lastWalletActivate, skipBackup },
+        created,
+        addresses,
+      );
+    } catch (error) {
+      // If another window has just created a wallet, its authorisations are lost. The next start signs missing ones.
+      await this.authorisations.deleteAuthorized(deviceId);
+      throw error;
+    }
     await this.upDateMainWalleter();
   }
 
