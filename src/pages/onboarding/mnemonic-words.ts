@@ -10,7 +10,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
       w-mnemonic-words {
         --gap: 8px;
         --height: 2.75rem;
-        --font-size: min(0.9375rem, 4.2vw);
+        --font-size: min(0.9375rem, 3.8vw);
 
         /* As wide as the longest word. Android enlarges text, and the unit "ch" with it, but not "rem". */
         --width: max(100% / var(--columns) - var(--gap), (var(--longest) + 3) * 1ch);
@@ -55,7 +55,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         /* Numbers must be easy to read: a phrase only works in the right order. */
         small {
           color: var(--color-title);
-          font-size: 0.75rem;
+          font-size: min(0.75rem, 3.8vw);
           font-weight: 400;
         }
         &:is(.many, .most) small {

@@ -32,8 +32,8 @@ declare module '#shell/framework/navigation' {
         <p class="text-title mb-2 text-sm font-medium wrap-anywhere">{{ owner }}</p>
         <w-mnemonic-words [words]="mnemonicArr">
           @for (word of mnemonicArr; track $index) {
-            <span class="bg-env-2 justify-start"
-              ><small class="w-[21%] text-end">{{ $index + 1 }}</small> {{ word }}</span
+            <span class="bg-env-2 justify-start pl-[min(8vw-23px,8px)]"
+              ><small class="w-[2ch] shrink-0 text-end tabular-nums">{{ $index + 1 }}</small> {{ word }}</span
             >
           }
         </w-mnemonic-words>

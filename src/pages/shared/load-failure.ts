@@ -12,7 +12,7 @@ import { ActionButtonComponent } from './action-button';
       Try again
     </button>
   `,
-  host: { class: 'text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm' },
+  host: { class: 'text-text mx-auto grid w-56 max-w-[90%] gap-4 py-6 text-center text-sm' },
 })
 export class LoadFailureComponent {
   readonly load = input.required<() => Promise<unknown>>();

@@ -13,7 +13,10 @@ import { OpenedOverlay } from '#ui-kit/overlays/overlays';
       <ng-container i18n="@@recharge.staking">Staking USDT / USDC,</ng-container>&ngsp;
       <ng-container i18n="@@recharge.minting">Minting ZUSK</ng-container>
     </h1>
-    <button class="block w-[min(18rem,90vw)] font-bold text-white" (click)="nav.routeTo('recharge')">
+    <button
+      class="group block w-[min(18rem,90vw)] font-bold text-white outline-none"
+      (click)="nav.routeTo('recharge')"
+    >
       <vo-stroke-text
         class="text-xl"
         aria-hidden="true"
@@ -28,9 +31,9 @@ import { OpenedOverlay } from '#ui-kit/overlays/overlays';
         text="Minting ZUSK"
         i18n-text="@@recharge.minting"
       />
-      <img class="w-full" src="/assets/images/dialog-recharge.webp" alt="" />
+      <img class="max-h-[42vh] w-full object-contain" src="/assets/images/dialog-recharge.webp" alt="" />
       <span
-        class="to-virelle inline-block rounded-full bg-linear-to-r from-caltris px-10 py-3"
+        class="to-virelle inline-block rounded-full bg-linear-to-r from-caltris px-10 py-3 -outline-offset-4 outline-white group-focus-visible:outline-2"
         i18n="@@recharge.details"
         >View details</span
       >

@@ -35,7 +35,7 @@ export interface InviteCodeChoice {
                       <ky-icon name="language-selected" />
                     }
                   </span>
-                  <b class="truncate font-semibold">{{ entry.inviteCode }}</b>
+                  <b class="min-w-0 font-semibold wrap-anywhere">{{ entry.inviteCode }}</b>
                 </button>
                 <button
                   voRippleButton

@@ -8,13 +8,14 @@ import { RewardAmountPipe } from '../invite/reward-amount';
   selector: 'w-reward-record',
   imports: [AddressHiddenPipe, DatePipe, FormatNumberPipe, RewardAmountPipe],
   template: `
-    <span>{{ address() | addressHidden: { startIndex: 6, endIndex: 6 } }}</span>
+    <span class="wrap-anywhere">{{ address() | addressHidden: { startIndex: 6, endIndex: 6 } }}</span>
     <b class="text-end font-medium tabular-nums">+{{ reward() | rewardAmount }} ZUSK</b>
     <time class="text-title/75 text-xs">{{ time() | date: timeFormat() }}</time>
     <span class="text-title/75 text-end text-xs">{{ amount() | formatNumber }} {{ asset() }}</span>
   `,
   host: {
-    class: 'border-line grid grid-cols-[1fr_auto] gap-x-3 gap-y-1 border-t-(length:--ddpx) py-3 text-sm',
+    class:
+      'border-line grid grid-cols-[minmax(0,1fr)_auto] gap-x-3 gap-y-1 border-t-(length:--ddpx) py-3 text-sm',
   },
 })
 export class RewardRecordComponent {

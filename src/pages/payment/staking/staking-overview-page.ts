@@ -43,7 +43,7 @@ interface Overview {
               <w-asset-picture assetType="USDC" chain="Ethereum" />
               <w-asset-picture assetType="USDT" chain="Ethereum" />
             </span>
-            <span class="text-center text-sm">
+            <span class="min-w-0 text-center text-sm wrap-anywhere">
               <span class="text-title/75 block" i18n="@@orders.mint">Mint</span>
               <b class="font-medium" i18n="@@orders.overviewRate">1USDT/C={{ overview.scale }}ZUSK</b>
             </span>

@@ -18,7 +18,7 @@ import { TabNavComponent, TAB_TYPE } from './tab-nav';
         <button
           voRippleButton
           role="tab"
-          class="relative flex-1 rounded-full px-2 text-sm leading-tight"
+          class="relative flex-1 rounded-full px-2 text-[min(0.875rem,4.4vw)] leading-tight -outline-offset-2"
           [class]="$index === index() ? 'text-title font-semibold' : 'text-title/75'"
           [attr.aria-selected]="$index === index()"
           (click)="index.set($index)"

@@ -8,6 +8,13 @@ const POSTER_FONTS = [
   { fontFamily: 'Poster Han', file: 'zh-Hant' },
 ];
 
+/**
+ * The theme's sizes, in pixels instead of rem. Otherwise, the user's own text size would change the picture that others
+ * get, and push the QR code over the edge of its card.
+ */
+const FIXED_SIZES = `font-size: 16px; --spacing: 4px; --text-xs: 12px; --text-sm: 14px; --text-base: 16px; --text-lg: 18px;
+  --text-xl: 20px; --text-2xl: 24px; --text-3xl: 30px; --text-5xl: 48px`;
+
 /** Pixels of the picture for each CSS pixel. */
 const PIXEL_RATIO = 2;
 
@@ -24,7 +31,7 @@ export class PosterImageRenderer {
     for (const [name, value] of Object.entries(inputs)) component.setInput(name, value);
     const host = component.location.nativeElement as HTMLElement;
     host.ariaHidden = 'true';
-    host.style.cssText = `position: fixed; top: 0; left: 200vw; font-family: 'Poster Latin', 'Poster Han', var(--font-sans)`;
+    host.style.cssText = `position: fixed; top: 0; left: 200vw; font-family: 'Poster Latin', 'Poster Han', var(--font-sans); ${FIXED_SIZES}`;
     this.app.attachView(component.hostView);
     document.body.append(host);
     try {

@@ -24,7 +24,7 @@ declare module '#shell/framework/navigation' {
           <li>
             <button
               voRippleButton
-              class="flex min-h-16 w-full items-center gap-3 px-4 text-start"
+              class="flex min-h-16 w-full items-center gap-3 px-4 text-start -outline-offset-2"
               (click)="select(item)"
             >
               <ky-icon class="text-4xl" [name]="item.iconName" />
