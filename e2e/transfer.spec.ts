@@ -350,7 +350,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await page.keyboard.insertText(' of 7');
   await expect(amount).toHaveValue('0.25');
 
-  // The chain refuses payments below the least fee.
+  // The chain refuses payments below the minimum fee.
   await page.locator('w-fee-chooser').getByRole('button').click();
   const feeDialog = page.getByRole('dialog');
   for (const [text, canConfirm] of [

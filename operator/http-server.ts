@@ -74,7 +74,7 @@ export function operatorServer(routes: readonly Route[], common: () => Switches,
   });
 }
 
-/** Turns an error of the chain core into a refusal, which names the least fee if the fee was too low. */
+/** Turns an error of the chain core into a refusal, which names the minimum fee if the fee was too low. */
 function refusalOf({ message, detail }: Exception): Refusal {
   return new Refusal(message, 400, Number(detail?.['minFee']) || undefined);
 }

@@ -10,10 +10,10 @@ afterEach(() => void vi.restoreAllMocks());
 const { draw, speeds } = TRANSFER_FEES;
 
 test.each([
-  ['is between 1.44 and 6.44 times the least fee', 1000n, [0], 1440n],
+  ['is between 1.44 and 6.44 times the minimum fee', 1000n, [0], 1440n],
   ['may reach the limit', 2000n, [0.9008], 11_888n],
   ['is drawn again if it exceeds the limit', 2000n, [0.901, 0], 9_972n],
-  ['is never below the least fee', 20_000n, [0, 0.1], 20_000n],
+  ['is never below the minimum fee', 20_000n, [0, 0.1], 20_000n],
 ])('a drawn fee %s', (_, least, random, fee) => {
   vi.spyOn(Math, 'random').mockImplementation(() => random.shift()!);
   expect(drawFee(least, draw)).toBe(fee);
@@ -33,7 +33,7 @@ test('refuses a fee below the least one of an internal chain, and raises the fee
   expect(fee.args()).toEqual({ fee: '90000' });
 });
 
-test('keeps the first least fee, even if the chain answers differently later', async () => {
+test('keeps the first minimum fee, even if the chain answers differently later', async () => {
   const answers = ['1000', '20000', '30000'];
   const service = { getTransferTransactionMinFee: async () => answers.shift() };
   const fee = new InternalFee(service as InternalChainService, draw);

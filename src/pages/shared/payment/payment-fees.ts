@@ -126,7 +126,7 @@ export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
 /** Internal chains: the user may choose any fee from the least one up. */
 export class InternalFee implements Fee {
   readonly family = 'internal';
-  /** The least fee; 0 until the chain has answered. */
+  /** The minimum fee; 0 until the chain has answered. */
   readonly larkspireDefaultFee = signal(0n);
   /** The chosen fee. */
   readonly larkspireUseFee = signal(0n);
@@ -140,14 +140,14 @@ export class InternalFee implements Fee {
   ) {}
 
   /**
-   * The least fee for the last remark. Some chains answer differently each time, and each answer could raise the fee.
+   * The minimum fee for the last remark. Some chains answer differently each time, and each answer could raise the fee.
    */
   private remarked?: { readonly text: string; readonly least: bigint };
 
-  /** Whether the last request for the least fee has failed, or is still running. */
+  /** Whether the last request for the minimum fee has failed, or is still running. */
   readonly isUnanswered = signal(false);
 
-  /** Requests the least fee once for all callers, because some chains answer differently each time. */
+  /** Requests the minimum fee once for all callers, because some chains answer differently each time. */
   readonly initialize = singleFlight(async () => {
     this.isUnanswered.set(true);
     const least = BigInt(await this.service.getTransferTransactionMinFee());
