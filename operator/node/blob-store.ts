@@ -66,7 +66,7 @@ const sharedIn = new EasyWeakMap((store: Store) => {
 
 /**
  * Decides how long blobs stay: as long as a transaction that waits or is in a block names them, or some work uses them.
- * Those that blocks need stay a little longer.
+ * Blobs that blocks need stay a little longer.
  */
 export interface BlobKeeper {
   /** Call `keep` and `release` within the database transaction that stores or deletes the transactions. */

@@ -55,7 +55,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
-  // What has become of a signed payment
+  // The state of a signed payment
 
   /** When a transaction expires: a height on internal chains, a time on Tron. Undefined if it never expires. */
   protected endOf(_transaction: unknown): number | undefined {

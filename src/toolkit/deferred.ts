@@ -17,7 +17,7 @@ export class PromiseOut<T = void> {
 
   private settlePromise!: [resolve: (value: T) => void, reject: (reason: unknown) => void];
   private callbacks?: Record<string, Callback<never>[] | undefined>;
-  /** What the callbacks of each event receive, in the order in which they run; undefined until the promise settles. */
+  /** The arguments for the callbacks of each event, in the order of the events; undefined until the promise settles. */
   private callbackArguments?: Map<string, unknown>;
 
   constructor() {

@@ -58,7 +58,7 @@ interface Marks {
   readonly [SingletonToken]?: { instance?: object };
 }
 
-/** What the decorators record about each class, stored under its prototype. */
+/** The decorators' records about each class, stored under its prototype. */
 const classNotes = new ProtoArrayDataPool<{
   groups: GroupName;
   constructors: readonly Dependency[];

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Reason } from './reasons';
 
-/** What a plugin needs in the native projects, according to its README and native sources. */
+/** The changes that a plugin needs in the native projects, according to its README and native sources. */
 export interface PluginNeeds {
   /** Android's permissions. A number is the last API level that needs the permission. */
   readonly permissions?: Readonly<Record<string, true | number>>;

@@ -8,7 +8,7 @@ import { BlockHelper } from './block-helper';
 import { logStep } from './log';
 import type { BlockPlotChecker, BlockSummary } from './plot-checker';
 
-/** What a node does with a peer's block. */
+/** A node's reaction to a peer's block. */
 export enum BlockPlot {
   /** Keeps its own chain. */
   KEEP = 'KEEP',

@@ -34,7 +34,7 @@ export class SleepPromiseOut<T = void> extends PromiseOut<T> {
   }
 }
 
-/** What can end a request or a group's task early. The first one wins. */
+/** The ways to end a request or a group's task early. The first one wins. */
 export interface AborterOptions<Context = never> {
   /** If true, all other options are ignored, and nothing ends the work early. */
   readonly disabledAborterOptions?: boolean;

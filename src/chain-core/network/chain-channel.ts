@@ -54,7 +54,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
 
   @Inject(TransactionCore) readonly transactionCore!: TransactionCore;
 
-  // What the peer can do. Set by the host or by a subclass.
+  // The peer's abilities. Set by the host or by a subclass.
   canQueryTransactions = false;
   canIndexTransactions = false;
   canDownloadTransactions = true;

@@ -143,7 +143,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
     pass().catch((error: unknown) => log('listener of [%s] failed: %o', this.groupName, error));
   };
 
-  // What the members have reported
+  // Reports of the members
 
   get maybeHeight(): number {
     return this._maybeHeight;

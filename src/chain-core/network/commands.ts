@@ -2,7 +2,7 @@ import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { ChannelMessage, MessageName } from './messages';
 
-/** What a peer can do. */
+/** A peer's abilities. */
 export interface Capabilities {
   readonly canQueryTransactions: boolean;
   readonly canIndexTransactions: boolean;

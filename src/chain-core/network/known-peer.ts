@@ -2,7 +2,7 @@ import { ChainChannelBase } from './chain-channel-base';
 
 const DELAY_SAMPLES = 32;
 
-/** What a peer has reported about itself, and what the host knows about it. */
+/** A peer's report about itself, and the host's own knowledge of the peer. */
 export abstract class KnownPeer extends ChainChannelBase {
   protected _maybeHeight = 1;
   protected _lastConsensusVersion = 1;

@@ -20,7 +20,7 @@ export type GenesisDocument = GenesisBlock & { readonly magic: string };
 
 export type Remark = Readonly<Record<string, string>>;
 
-/** What a host provides for the services of a chain. Only nodes provide getters, readers and writers. */
+/** The modules that a host provides for the services of a chain. Only nodes provide getters, readers and writers. */
 export interface CoreArguments {
   readonly config: ChainConfig;
   /** The host's hash functions, for the modules that the host adds. */

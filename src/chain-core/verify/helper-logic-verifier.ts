@@ -16,7 +16,7 @@ import { FROZEN_STATES, STATUS } from '#chain-core/model/statuses';
 import { Inject, Injectable } from '#toolkit/module-store';
 import type { Lookup, PossessionTest } from './ledger-book';
 
-/** What the checks read from: the host, or a `LedgerBook` with changes on top of it. */
+/** The source that the checks read: the host, or a `LedgerBook` with changes on top of it. */
 export type ChainReader = Pick<
   AccountGetterHelper,
   Lookup | PossessionTest | 'getAccountInfo' | 'isPossessFrozenAssetExceptMain'

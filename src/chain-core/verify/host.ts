@@ -8,7 +8,7 @@ import type {
 import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
 import type { CustomTransactionCenter } from '#chain-core/transactions/types/custom-type';
 
-/** What the checks need of the host. */
+/** The host's functions that the checks call. */
 export interface Host {
   readonly accounts: AccountGetterHelper;
   readonly transactions: TransactionGetterHelper;

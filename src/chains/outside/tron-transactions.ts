@@ -12,7 +12,7 @@ export interface TronTransaction {
   signature?: string[];
 }
 
-/** What a transaction does, apart from its times. */
+/** The content of a transaction, without its times. */
 export interface TronOrder {
   readonly contract: readonly [TronContract];
   readonly fee_limit?: number;
@@ -23,7 +23,7 @@ export interface TronContract {
   readonly parameter: { readonly value: { readonly owner_address: string } };
 }
 
-/** What a transaction does, with the times and the reference block that the server adds. */
+/** The content of a transaction, with the times and the reference block that the server adds. */
 export interface TronRawData extends TronOrder {
   readonly ref_block_bytes: string;
   readonly ref_block_hash: string;

@@ -65,7 +65,7 @@ export type BackupQuery = Partial<Record<Exclude<KeyOf<BackupRequest>, 'backUrl'
 
 type Purpose = 'firstWallet' | 'furtherWallet' | 'identityBackup' | 'walletBackup' | 'export';
 
-/** What has to happen once the phrase is confirmed. */
+/** The step that follows once the phrase is confirmed. */
 export function purposeOf(query: BackupQuery): Purpose {
   const { backUrl, backup, backupMain = 'true', notMainWalletKey, importType, chain } = query;
   if (!backUrl) return 'firstWallet';

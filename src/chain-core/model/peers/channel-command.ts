@@ -1,5 +1,5 @@
 /**
- * What a message between nodes requests. The response to a request has the next number, so every odd number is a
+ * The request in a message between nodes. The response to a request has the next number, so every odd number is a
  * response.
  */
 export enum ChannelCommand {

@@ -95,7 +95,7 @@ export class PeerConsensusModel extends defineModel('PeerConsensusModel', {
   version: uint32(PEER_CONSENSUS.version),
 }) {}
 
-/** What a node says about itself. */
+/** A node's report about itself. */
 function peerInfoModel(ServicePeerInfoModel: ReturnType<typeof servicePeerInfoModel>) {
   return class PeerInfoModel extends defineModel('PeerInfoModel', {
     uid: text(PEER_INFO.uid),

@@ -232,7 +232,7 @@ function movedByIssue(this: TransactionTypeBase, record: Issue): AssetAmount[] {
   return [{ sourceChainMagic, assetType: this.configHelper.assetType, amount: String(deposit + price) }];
 }
 
-/** What the issuer freezes and pays for all entities together. */
+/** The amounts that the issuer freezes and pays for all entities together. */
 function costsOf(record: Issue) {
   const { entityFrozenAssetPrealnum: deposit, purchaseAssetPrealnum: price } = record.entityFactory;
   const count = 'entityStructList' in record ? record.entityStructList.length : 1;

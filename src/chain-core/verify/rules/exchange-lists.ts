@@ -198,7 +198,7 @@ function compareLists(
   });
 }
 
-/** What refusals show of a thing whose rate or tax differs. */
+/** The fields that refusals show if an item's rate or tax differs. */
 function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
   return {
     toExchangeSource: sourceChainMagic,

@@ -12,7 +12,7 @@ export type Check<Key extends TransactionTypeKey> = (
 ) => void | Promise<void>;
 
 /**
- * What a type adds to the checks of all transactions. It needs none for its effects: each effect has its own check,
+ * The checks that a type adds to those of all transactions. Effects need no checks here: each effect has its own check,
  * whatever the type.
  */
 export interface VerifierRules<Key extends TransactionTypeKey> {
@@ -24,7 +24,7 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   readonly recipient?: Check<Key>;
   /** Runs after all effects. For example, it judges the transactions inside this one. */
   readonly outcome?: Check<Key>;
-  /** What only one transaction at a time may claim. Hosts don't judge two at once that have one of these in common. */
+  /** Names and ids that the transaction claims. Hosts don't judge two transactions at once if both claim the same. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
   /** Set if an account may answer the same transaction only once. The two texts appear in the refusal. */
   readonly answersOnce?: { readonly action: string; readonly answered: string };

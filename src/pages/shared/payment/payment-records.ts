@@ -1,7 +1,7 @@
 import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
-/** What the sheet confirms, and with which step it begins. */
+/** The payment that the sheet confirms, and its first step. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
   /** A transfer. */
   TransferDetails = 1,

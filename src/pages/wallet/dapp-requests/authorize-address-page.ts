@@ -20,7 +20,7 @@ import { RequestDesk } from './request-desk';
 
 declare const APP_NAME: string;
 
-/** What the other app may see: the identity wallet's addresses, all addresses on one chain, or all addresses. */
+/** The addresses that the other app may see: those of the identity wallet, all on one chain, or all. */
 type AddressType = 'main' | 'network' | 'all';
 
 /** An address as the other app receives it. */

@@ -4,7 +4,7 @@ import type { InternalChainService } from '#chains/internal/internal-chain-servi
 import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import type { Amount } from './amounts';
 
-/** What a transaction takes from its sender, without the fee, and what it brings or asks for in exchange. */
+/** The amounts that a transaction takes from its sender, without the fee, and those that the sender gets or wants. */
 export interface Movements {
   readonly gives: readonly Amount[];
   readonly gets: readonly Amount[];
@@ -61,8 +61,8 @@ interface Change {
 }
 
 /**
- * What an offer asks for, which moves only when somebody accepts the offer. If it offers several items, each can be
- * accepted separately.
+ * The amounts that an offer asks for. They move only when somebody accepts the offer. If it offers several items, each
+ * can be accepted separately.
  */
 function wantedIn({ toExchangeAny, toExchangeAnyMulti }: Offers) {
   const { toExchangeAssets = [], beExchangeAsset } = toExchangeAnyMulti ?? {};

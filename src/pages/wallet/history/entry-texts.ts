@@ -35,7 +35,7 @@ export interface AmountChange {
   readonly entityId: string;
 }
 
-/** What an entry changed for the owner. Long names are shortened to fit into a list. */
+/** The amount that an entry added to the owner's balance or took from it. Shortens long names to fit into a list. */
 export function amountChangeOf(
   entry: ChainTransactionRecord,
   owner: HistoryOwner,
@@ -67,7 +67,7 @@ export const readable = (change: string): string =>
 /** The servers of outside chains name the fields of a transaction differently. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
-/** What an outside chain's transaction paid, in smallest units. */
+/** The amount that an outside chain's transaction paid, in smallest units. */
 export function paymentOf(
   { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
   { chain, symbol }: HistoryOwner,
