@@ -76,7 +76,7 @@ const coins = {
     join(line(2.8, [10.6, 9.8], [21.4, 9.8], [10.6, 22.2], [21.4, 22.2]), line(2.2, [11.4, 16], [20.6, 16])),
   ],
 
-  // These assets have their chain's colour and their own first letter.
+  // Assets with their chain's colour and their own first letter.
   qrv: ['caltris', join(ring(6.2, 2.9, 16, 15.4), line(2.9, [18, 18.4], [21.8, 22.8]))],
   ybd: ['caltris', join(line(3, [10.4, 9.4], [16, 16.4], [21.6, 9.4]), line(3, [16, 16.4], [16, 23]))],
   wux: ['caltris', line(2.7, [8.4, 10.4], [11.9, 21.6], [16, 12.8], [20.1, 21.6], [23.6, 10.4])],

@@ -166,7 +166,7 @@ export interface CreatedTransaction<Transaction = unknown> {
 }
 
 /**
- * What is known about a signed transaction that was sent:
+ * The state of a signed transaction that was sent:
  * - "taken": the server has accepted it.
  * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
  * - "unknown": nobody has answered yet.
@@ -176,7 +176,7 @@ export interface CreatedTransaction<Transaction = unknown> {
 export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
 /**
- * What the user has to know about an earlier payment:
+ * The state of an earlier payment, if the user has to know it before paying again:
  * - "open": the chain doesn't show the last payment to the same receiver, which may still be carried out.
  * - "openElsewhere": the chain doesn't show the very last payment, an unanswered one to another receiver.
  * - "arrived": the chain shows the payment, although the server refused it or didn't answer.

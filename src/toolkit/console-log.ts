@@ -96,7 +96,7 @@ export abstract class SdkLoggerFactory {
     this.applyFilters([...new Set(entries)].map(parseFilter));
   }
 
-  /** By default the filter is added at the end, where it wins over all others. */
+  /** Adds a filter, by default at the end, where it wins over all others. */
   addNamespaceFilter(filter: string, position = Infinity): void {
     const filters = this.namespaceFilters.filter(({ source }) => source !== filter);
     const index = position >= 0 ? position : filters.length;

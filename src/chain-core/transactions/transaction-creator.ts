@@ -51,7 +51,7 @@ export interface TransactionBodyOptions {
 
 /** Makes complete, signed transactions from secrets, an asset and options. */
 export class TransactionCreatorBase {
-  /** By default, a new transaction may be applied for this many blocks. */
+  /** The number of blocks after which a new transaction expires, unless the caller chooses another height. */
   protected readonly defaultDiffHeight = 20;
 
   @Inject('config') protected readonly config!: ChainConfig;

@@ -312,7 +312,7 @@ export const ErrorCode = {
   WITHDRAW_CLOSE_ERROR: { code: 10403, message: 'withdraw is closed' },
   ADMIN_INVALID_AUTH: { code: 900000, message: 'invalid authorization, please Reauthorization' },
   ADMIN_LOGIN_NAME_ERROR: { code: 900001, message: 'login name is error' },
-  // These three errors have the same code.
+  // The operator uses the code 900002 for three errors.
   ADMIN_PASSWORD_ERROR: { code: 900002, message: 'password is error' },
   ADMIN_OLD_PASSWORD_ERROR: { code: 900002, message: 'old password is error' },
   ONLY_SUPER_ADMIN_ADD_USER: { code: 900002, message: 'only super admin can add user' },

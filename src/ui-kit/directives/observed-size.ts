@@ -29,8 +29,8 @@ const NO_SIZE: ObservedSize = { contentWidth: 0, contentHeight: 0, borderWidth: 
 @Directive({ selector: '[wObSize]', exportAs: 'obSize', host: { wObSize: '' } })
 export class ObSizeDirective extends DirectiveBase {
   /**
-   * By default, a size of 0 is not reported while the element is outside the document. Any other value reports all
-   * sizes.
+   * Suppresses reports of a size of 0 while the element is outside the document. With any other value than the default,
+   * all sizes are reported.
    */
   readonly obIgnore = input('not-in-docuemnt');
 

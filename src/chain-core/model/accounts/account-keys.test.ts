@@ -187,7 +187,7 @@ describe('key pairs of secrets', () => {
   it('have three forms if they come from a main and a pay secret', () => {
     expect(createSecondKeypair('joined', 'main', 'pay')).toEqual(createKeypair('main-pay'));
     expect(createSecondKeypair('v2', 'main', 'pay')).toEqual(createKeypair('v2:main-pay'));
-    // These digests are invalid UTF-8: `TextDecoder` would turn them into other keys.
+    // Checks secrets whose digests are invalid UTF-8: `TextDecoder` would turn these digests into other keys.
     expect(hex(createSecondKeypair('digest', 'main2', 'pay').publicKey)).toBe(
       '0697dc80fbb03a6436b4128619a7ee6ae06ba75bf60836d273c58bd2c27b13e0',
     );

@@ -9,7 +9,7 @@ export function baseConfigOf(chain: Chain): MigrateChainBaseConfig {
   return { magic, chainName, genesisBlockSignature: signature, generatorPublicKey, genesisDelegates: [] };
 }
 
-/** By default, a certificate for 500 units of an asset. The sender and an authority of each chain have signed it. */
+/** Creates a certificate for 500 units of an asset, signed by the sender and an authority of each chain. */
 export async function migrate(
   from: Chain,
   to: Chain,
