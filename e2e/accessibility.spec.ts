@@ -19,7 +19,7 @@ function notebook(page: Page) {
   const note = async (name: string) => {
     const found = await findFaults(page);
     if (!(await page.title())) found.push('no title');
-    // Otherwise, the texts of some pages would be wider than the phone.
+    // No page may be wider than the phone.
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     if (width > 320) found.push(`${width} px wide`);
     if (found.length > 0) faults[name] = found;
@@ -27,7 +27,7 @@ function notebook(page: Page) {
   return { faults, note };
 }
 
-/** The texts of buttons that open a sheet or a dialog, for pages where a single tap is enough. */
+/** The selectors of buttons that open a sheet or a dialog, for pages where a single tap is enough. */
 const OPENERS: Record<string, string> = {
   'wallet/tabs': 'w-home-page header button >> nth=0',
   'wallet/home-create-wallet': 'w-mnemonic-choice button >> nth=1',

@@ -10,7 +10,7 @@ const asset = (page: Page, name: string) =>
 const wallet = (page: Page, name: string) =>
   page.locator('w-home-manage-wallets-page').getByRole('listitem').filter({ hasText: name });
 
-/** Opens the form for a new wallet, from the list of wallets or from the wallet's home. */
+/** Opens the form for a new wallet. `entry` is the button of the current page that leads there. */
 async function addWallet(page: Page, chain: string, way: RegExp, entry = /^Add wallet$/i): Promise<void> {
   await button(page, entry).click();
   await chooseChain(page, chain);
@@ -109,7 +109,7 @@ test('if the operator refuses the phone, the app lists the wallets that it accep
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('internal chains accept any text as a phrase, except blank ones and private keys', async ({ page }) => {
+test('internal chains accept any text but blanks as a phrase, and no private keys', async ({ page }) => {
   await createWallet(page);
   await addWallet(page, 'Pellor Chain', /^Mnemonic\(Normal\)/);
   await fillForm(page, 'Free', PASSWORD, PASSWORD);
@@ -218,7 +218,7 @@ test.describe('in one step', () => {
   });
 });
 
-/** Switches to the identity's Ethereum wallet and opens the list of its chain's tokens. */
+/** Creates the identity wallet, switches to its Ethereum wallet, and opens the list of the chain's tokens. */
 async function openTokens(page: Page): Promise<Locator> {
   await createWallet(page);
   await switchWallet(page, 'ETH');
@@ -244,7 +244,7 @@ test('an added token appears at once on the wallet’s home, even offline', asyn
   await expect(token('USDT')).toBeVisible();
   await expect(token('ETH')).toHaveCount(0);
 
-  // Known tokens are listed automatically, as after restoring a phrase.
+  // Known tokens are listed automatically, so this one has to be removed before it can be added.
   await button(token('USDT'), 'Remove').click();
   await button(token('USDT'), 'Add').click();
   await expect(button(token('USDT'), 'Remove')).toBeVisible();
@@ -279,7 +279,7 @@ test('two tokens with the same name are not mistaken for each other', async ({ p
   await expect(info).not.toContainText('Tether');
   await page.goBack();
 
-  // Only one token of each name can be listed, because payments identify a token only by its name.
+  // Only one token of each name can be listed, because transfers identify a token only by its name.
   await button(other, 'Add').click();
   await button(page.getByRole('dialog', { name: 'Same name, different token' }), 'Cancel').click();
   await expect(button(genuine, 'Remove')).toBeVisible();

@@ -139,7 +139,7 @@ for (const text of languages) {
       const receiver = page.locator('w-home-transfer-page textarea');
       const openBook = page.locator('w-home-transfer-page w-form-field').first().getByRole('button');
       await openBook.click();
-      // Scanning an address for a new contact must not open a payment.
+      // An address that is scanned for a new contact must not become the payment's receiver.
       await book.locator('header button').last().click();
       await field(0).getByRole('button').click();
       const code = test.info().outputPath('friend.gif');

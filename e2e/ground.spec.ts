@@ -73,7 +73,7 @@ test('recovers from files that are missing for a moment, or were replaced by a n
     await context.route(files, (route) => route.fulfill({ status: 404 }));
     return () => context.unroute(files);
   };
-  // Pretend that the page is of an older version than the site.
+  // Pretend that the page is of another version than the site.
   await page.addInitScript(() => Object.defineProperty(globalThis, 'APP_VERSION', { value: '9.0.0' }));
   for (const file of ['**/loader.js', '**/service-worker.js']) {
     await context.route(file, (route) => route.fulfill({ status: 404 }), { times: 1 });

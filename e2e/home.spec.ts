@@ -122,7 +122,7 @@ test('if the phone’s storage is full, the app says so, and users can still swi
   });
   await switchWallet(page, 'ETH');
   await expect(page.getByText('The storage of this device is full')).toBeVisible();
-  // The chosen list stays when the user comes back from another page.
+  // The chosen wallet stays when the user comes back from another page.
   await home(page).getByRole('button', { name: 'Receive' }).click();
   await page.locator('w-home-receive-page header button').first().click();
   await expect(page.locator('w-home-receive-page')).toHaveCount(0);

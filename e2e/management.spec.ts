@@ -180,7 +180,7 @@ test('exports the private key of the address that it shows', async ({ page }) =>
   await expect(page.getByText('show the QR code')).toHaveCount(0);
   await page.goBack();
   await expect(button(page, 'Export Private Key')).toBeVisible();
-  await page.goForward(); // nobody was asked for the password again
+  await page.goForward(); // must not show the key again without the password
   await page.waitForTimeout(300);
   await expect(page.getByText(key!)).toHaveCount(0);
   await expect(button(page, 'Export Private Key')).toBeVisible();

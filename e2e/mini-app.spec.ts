@@ -22,7 +22,7 @@ for (const { name, host, shown } of [
           });
           const frame = document.body.appendChild(document.createElement('iframe'));
           frame.onload = () => {
-            // This page claims to answer the app's request, but the app only accepts answers from its host.
+            // The app must ignore an answer to a request that it never made.
             const lie = { res_id: '"C-0-0', success: true, result: 'a lie' };
             frame.contentWindow!.postMessage(lie, '*');
             setTimeout(() => resolve(heard), 3_000);

@@ -20,7 +20,7 @@ declare const sample: {
   overlays: OpenOverlays;
 };
 
-/** A page is on the screen a moment before it writes its first entry. */
+/** Empties the diary, but not at once: a page is on the screen a moment before it writes its first entry. */
 const clearDiary = (page: Page) =>
   page.evaluate(() => new Promise((done) => setTimeout(() => done(sample.diary.splice(0)))));
 

@@ -254,7 +254,7 @@ test('reminds of a skipped backup; a phrase that was written down earlier stays 
   await expect(reminder).toHaveCount(0);
 });
 
-/** Switches the lock on in the settings, by password or by both. */
+/** Switches the lock on in the settings: with the password, or with password and fingerprint. */
 async function lockApp(page: Page, byFingerprint = false): Promise<void> {
   await page.getByRole('tab', { name: 'Me' }).click();
   await button(page, 'Application lock').click();

@@ -84,7 +84,7 @@ test('mints from three chains into three others, and redeems; each order is carr
   await expect(orders(page)).toContainText('48 USDT (Tron)');
   await page.goBack();
 
-  // The receiving wallet never had dollars before, and now lists them.
+  // The receiving wallet lists the token that it got.
   await page.locator('w-tabs > nav').getByRole('tab').first().click();
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
@@ -162,8 +162,8 @@ test('explains each failure clearly, and nothing is lost or paid twice', async (
   await expect(toast(page)).toHaveText('Network not connected');
   await context.setOffline(false);
 
-  // An address that changes during an order must not be paid. If it was there from the start, the order first goes to
-  // the operator, who knows the real one.
+  // An address that changes during an order must not be paid. If the wrong address was there from the start, the
+  // operator refuses the order before anything is paid.
   const depositAddress = ['41' + '7e'.repeat(20)];
   const changed = { 'depositSupport.TRON.depositInfo.USDT.depositAddress': depositAddress };
   await setTroubles(page, { paths: '/payment/recharge/support', result: changed });

@@ -150,7 +150,7 @@ test('a double tap opens a dialog, and neither closes nor answers it', async ({ 
   await button(page, 'Ok').click();
   await expect(overlay(page)).toHaveCount(0);
   const { x, y } = (await button(page, 'Tip').boundingBox())!;
-  // Slow down all timers, because on a busy machine the second tap would come too late to be ignored.
+  // Slow down all animations: one of them catches the second tap, which may come late on a busy machine.
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Animation.enable');
   await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.02 });

@@ -10,7 +10,7 @@ test('starts on a phone, hides the splash screen, shares a poster, and finds its
   const faults: string[] = [];
   page.on('pageerror', (error) => faults.push(error.message));
   page.on('console', (message) => {
-    // This test runs a release build, whose servers cannot be reached from here.
+    // If somebody tests a release build, its servers cannot be reached from here.
     const isOffline = message.text().startsWith('Failed to load resource: net::');
     if (message.type() === 'error' && !isOffline) faults.push(message.text());
   });

@@ -76,7 +76,7 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await openSwapTab(page);
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   const form = internal(page);
-  // The app has no icon for this asset, so its logo comes from the chain.
+  // The app has no icon for ZUSK on Dunmore, so it draws a logo.
   await pick(page, walletChoice(form, 1), 'Dunmore');
   await expect(form.locator('img[src^="data:image"]')).toBeVisible();
   await pick(page, walletChoice(form, 0), 'Ravelin');
@@ -112,7 +112,7 @@ test('explains a closed stage, a used-up quota, a fallen price and a pool withou
   await setTroubles(page, { paths: '/payment/swap/limitedAssetTypeList', result: { swapSupport: {} } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await expect(limited(page)).toContainText('This is not available at the moment.');
-  await expect(page.getByRole('dialog')).toHaveCount(0); // the rules are shown only before a swap
+  await expect(page.getByRole('dialog')).toHaveCount(0); // the rules are shown only if a swap is offered
   await page.goBack();
   const open = { time: today('13:30:00') };
   await setTroubles(page, open);

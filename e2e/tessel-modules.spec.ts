@@ -55,7 +55,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
   await expect.poll(() => lastCall('/barcode-scanning.sys.tessel/stop')).toBeTruthy();
   await page.goBack();
 
-  // When the user closes the dialog, nothing was scanned.
+  // A scan that is stopped at once returns no texts.
   const closed = page.evaluate(async () => {
     const scanner = document.createElement('tessel-barcode-scanning') as HTMLElement & KitElement;
     document.body.append(scanner);
@@ -65,8 +65,8 @@ test('the platform scans codes, and its modules get what the page hands them', a
   });
   expect(await closed).toEqual({ hasContent: false, content: [], permission: 'UserAgree' });
 
-  // A new scan may start right after the last one was stopped. A call of `taskPhoto` during the scan gets the same
-  // texts.
+  // A new scan may start right after the last one was stopped. A call of `taskPhoto` that waits already gets the
+  // same texts.
   const scanned = page.evaluate(async () => {
     const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
     await scanner['requestFullscreen']!();

@@ -203,7 +203,8 @@ test('another app asks for addresses and signatures, and the chains accept what 
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
-  // Several payers at once: each has a pay password, and no payment replaces another. Messages change neither.
+  // Several payers at once: those on internal chains have their own pay passwords, and no payment replaces another.
+  // Messages change neither.
   const receiveAddress = `0x${'34'.repeat(20)}`;
   const fromEthereum = { type: 1, chainName: 'Ethereum', senderAddress: ethereum.address, receiveAddress };
   const together = [

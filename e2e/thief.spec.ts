@@ -117,7 +117,8 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await enterPassword(page);
   await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
 
-  // The device's clock is set back while the app is in the background. The lock also empties the clipboard.
+  // The app is in the background for 61 seconds, but the device's clock has been set back and shows none of them. The
+  // app locks all the same, and empties the clipboard.
   expect(await readClipboard(page)).toBe(phrase);
   expect(await countKeysInMemory(page)).toBeGreaterThan(0);
   await setHidden(page, true);

@@ -43,7 +43,7 @@ async function enter(page: Page, password: string): Promise<void> {
   await sheet(page).locator('footer button').click();
 }
 
-/** Confirms the payment's details, enters the passwords, and waits until it is sent. */
+/** Confirms the payment's details, and enters the passwords. */
 async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   await sheet(page).locator('footer button').click();
   for (const password of passwords) await enter(page, password);
@@ -163,7 +163,7 @@ test('pays on every family of chains; each payment arrives once, and is in the h
       watched: 'details',
       // The cost of a token's transfer is only in its receipt.
       fee: /Fee\s*[\d.]+ TRX/,
-      // The friend has none of it.
+      // The fee is doubled, because the friend has none of the token yet.
       sheetFee: '≈ 20 TRX',
     },
   ]) {
@@ -235,7 +235,7 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
     await submit(page).click();
     await expect(sheet(page)).toContainText('Network fee');
     const [amount] = (await sheet(page).innerText()).match(/[\d.]+(?=\s*(BNB|ETH))/)!;
-    // From 10 to 15 Gwei, while the user reads.
+    // The price of gas rises from 10 to 15 Gwei while the user reads.
     const gasPrice = String(15n * 10n ** 9n);
     if (symbol === 'ETH') await setTroubles(page, { paths: '/wallet/eth/trans/prep', result: { gasPrice } });
     await confirm(page, PASSWORD);

@@ -9,7 +9,7 @@ let site: Awaited<ReturnType<typeof servePage>>;
 test.beforeAll(async () => void (site = await servePage('e2e/support/wallet-service-page.ts')));
 test.afterAll(() => site.close());
 
-/** The chains on which every wallet has an address. */
+/** The chains on which every identity wallet has an address. */
 const served = Object.values(chainTable).filter(({ registry }) => registry === 'both');
 
 const mnemonic = 'legal winner thank year wave sausage worth useful legal winner thank yellow';

@@ -7,7 +7,7 @@ import { WebKitPage } from './support/webkit';
 
 test.skip(!hasWebKit(), 'WebKit is not installed');
 
-/** Tests what engines do differently: keys, databases, sheets, sliding pages, and one file name in three languages. */
+/** Tests what engines do differently: keys, databases, sheets, sliding pages, and files that differ by language. */
 async function useWallet(page: WebKitPage, url: string): Promise<void> {
   const signIn = async () => {
     await page.type('w-wallet-sign-in-page input:not([type=checkbox])', PASSWORD);

@@ -46,7 +46,7 @@ export class Devices {
     return found.device;
   }
 
-  /** Throws unless the request's device has signed for the address. */
+  /** Throws unless the device signed for the address when it got the request's token. */
   demandAddress(context: RequestContext, address: string): Device {
     const device = this.of(context);
     if (!device.addresses.includes(address)) throw refusal('ADDRESS_NOT_AUTH');

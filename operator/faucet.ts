@@ -6,7 +6,10 @@ export class Faucet {
 
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
-  /** Gives some of each asset on all chains where the address owns nothing. Called when a wallet asks for a balance. */
+  /**
+   * Gives some of each asset on all chains where the address owns nothing. Called when a wallet asks for a balance or
+   * for a device's token.
+   */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);
     if (!gifts) {

@@ -38,7 +38,7 @@ const DOLLAR = 'ZUSK';
  * without a remainder.
  */
 const POOL_DOLLARS = toBaseUnits('240000', 8);
-/** The part of a swap that stays in the pools. Prices include this fee already, so the pools' `feeRatio` is 0. */
+/** The part of a swap that stays in the pools. `exchange` subtracts this fee itself, so the pools' `feeRatio` is 0. */
 export const SWAP_FEE = parseDecimal('0.01');
 const ONE = toFraction(1n);
 const HOUR = 3_600_000;

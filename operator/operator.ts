@@ -91,7 +91,8 @@ export async function startOperator({
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
   };
-  // Makes a first block at once: wallets date their transactions by the last block, which may be old.
+  // Makes a first block at once, except on internal chains where no transaction waits: they make one when a wallet asks
+  // for the last block.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
@@ -119,7 +120,7 @@ export async function startOperator({
 export interface Operator {
   readonly port: number;
   readonly chains: readonly OperatorChain[];
-  /** Carries out the next step of all payment orders, as the operator does by itself each second. */
+  /** Carries out the next step of all payment orders, as the operator's own timer does. */
   advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }

@@ -27,7 +27,7 @@ test.each(Object.keys(genesisIdentities) as InternalChain[])(
     ]);
     expect(collections).toMatchObject({ dataList: [{ dpAmount: 3 }], hasMore: false });
     const [{ factoryId }] = collections.dataList;
-    // Later requests give no more entities, even after a new block, when the chain would accept the same gift again.
+    // Later requests give no more entities, even after a new block, when the same gift would be another transaction.
     await operator.forge();
     const path = 'dpSet/address/collection/page';
     const page = await post<Page<{ entityId: string }>>(path, { ...wanted, factoryId, pageSize: 2 });

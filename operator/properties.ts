@@ -86,7 +86,7 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         signature: entity.issueId,
       };
     }),
-    // Lists the ids of an entity's whole edition, or of all entities.
+    // Lists the ids of the address's entities: those of one entity's edition, or all.
     post(
       '/center/dp/entityId',
       { address: filled, 'entityId?': filled },

@@ -26,8 +26,8 @@ export function siteServer(folder: string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     let file = join(folder, pathOf(request.url ?? '/'));
     let found = await stat(file).catch(() => undefined);
-    // After a hard reload or in a private window, browsers request the address of a page, which is no file. The app
-    // then opens that page.
+    // After a hard reload or in a private window, browsers request the address of a page, which is no file. They get
+    // the app, which begins with the sign-in page whatever the address.
     if (!found?.isFile() && request.headers.accept?.includes('text/html')) {
       file = join(folder, 'index.html');
       found = await stat(file).catch(() => undefined);

@@ -2,8 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { OrderTrouble } from './payments/order-book';
 
 /**
- * Faults that can be switched on: for all clients on the operator's page, or for one client by JSON in its cookie or
- * header `operator-switches`. So browser tests with different faults can run in parallel.
+ * Faults that can be switched on: on the operator's page for all clients, or by JSON in the cookie or header
+ * `operator-switches` for one client. So browser tests with different faults can run in parallel.
  */
 export interface Switches {
   /**
@@ -26,7 +26,7 @@ export interface Switches {
    * whole answer).
    */
   readonly result?: Readonly<Record<string, unknown>>;
-  /** A step of a payment order that fails after the order was accepted, until the step is repeated. */
+  /** Makes this step fail in each new payment order. The wallet can then repeat the step. */
   readonly order?: OrderTrouble;
   /**
    * The operator's clock: a date or milliseconds since 1970, at which the clock stands still, or a difference to the

@@ -1,5 +1,5 @@
-/** The app's sign, a fortress wall in a square of 88 units: the wall, its shadow, its foot. */
 const SIDE = 88;
+/** The app's sign, a fortress wall in a square of 88 units: the wall, its shadow, its foot. */
 const SIGN = [
   { path: 'M44 17 69 36v10L44 29 19 46V36z', opacity: '' },
   { path: 'M44 36 69 54v10L44 48 19 64V54z', opacity: ' opacity=".72"' },

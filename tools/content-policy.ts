@@ -10,7 +10,7 @@ interface PolicySettings {
   readonly channel: string;
 }
 
-/** The origins from which a packed app may fetch anything. The web site is one of them, for new versions. */
+/** The origins to which a release may connect, besides its own. The web site is one of them, for new versions. */
 export function reachableHosts(): readonly string[] {
   const { api, swapPool, digitalProperty, webSite } = serversOf('production');
   return [api, swapPool, digitalProperty, webSite].map((url) => new URL(url).origin);

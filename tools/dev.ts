@@ -5,7 +5,7 @@ import { command } from './command';
 const { values } = parseArgs({ options: { port: { type: 'string', default: '4600' } } });
 const OPERATOR_PORT = String(Number(values.port) + 1);
 
-/** The operator for the app with live reload, which passes requests under /operator on to it (dev-proxy.mjs). */
+/** The operator for the app with live reload: `ng serve` passes requests under /operator on to it. */
 const operator = ['operator/main.ts', '--port', OPERATOR_PORT, '--network', 'self', '--data', '.data/dev'];
 const watched = spawn(process.execPath, ['--watch', '--import', 'tsx', ...operator], { stdio: 'inherit' });
 try {

@@ -16,7 +16,7 @@ import {
   turn,
 } from './icon-shapes';
 
-/** A part of an icon with one colour. Without `color`, it has the colour of the text around it. */
+/** A part of an icon with one colour. Only parts in the font can lack `color`: they have the text's colour. */
 export interface Layer {
   readonly shape: Shape;
   readonly color?: Color;
@@ -368,7 +368,7 @@ const statePictures: Record<string, States> = {
   'wallet-zusk': coinTab(coins.zusk),
 };
 
-/** Names of the chains whose icons are pictures, by coin. */
+/** Names of the chains whose tabs have pictures, by coin. */
 const chains = {
   ovt: 'Orvane',
   ovk: 'OrvaneV2',

@@ -19,7 +19,7 @@ const require = createRequire(import.meta.url);
 const loadSet = (name: string) =>
   JSON.parse(readFileSync(require.resolve(`@iconify-json/${name}/icons.json`), 'utf8')) as IconSet;
 const sets = {
-  /** Phosphor: the lines of the whole app. */
+  /** Phosphor: the line icons of the whole app. */
   ph: loadSet('ph'),
   /** Well-known coins: a white sign on a disc. */
   coin: loadSet('cryptocurrency-color'),
@@ -27,7 +27,7 @@ const sets = {
   token: loadSet('token'),
 };
 
-/** Returns an icon of a package in its original size, without the disc behind a coin's sign. */
+/** Returns an icon of a package, scaled to 32 units, without the disc behind a coin's sign. */
 export function packaged(set: keyof typeof sets, name: string): Shape {
   const { icons, width } = sets[set];
   const body = icons[name]?.body;

@@ -8,10 +8,9 @@ import { ensureChromium } from './chromium';
 import { aliases, type Glyph, glyphIcons, type Layer, pictures } from './icon-artwork';
 import { toPath } from './icon-shapes';
 
-/**
- * Draws the app's icons: the font, the pictures, and the table that maps an icon's name to them. All are committed, so
- * run this (`npx tsx tools/icons.ts`) only after a change of the artwork.
- */
+// Draws the app's icons: the font, the pictures, and the table that maps an icon's name to them. All are committed, so
+// run this (`npx tsx tools/icons.ts`) only after a change of the artwork.
+
 const ASSETS = 'src/assets';
 
 /** Pictures that must be PNG. All others are SVG. */

@@ -1,10 +1,9 @@
 import { buildSite } from './build';
 import { makeProject, type Platform } from './phone/project';
 
-/**
- * `npm run phone -- android` makes a project for Android Studio, with the release inside. With "store" after it, the
- * app doesn't install new versions itself, because the app store does.
- */
+// `npm run phone -- android` makes a project for Android Studio, with the release inside. With "store" after it, the
+// app doesn't install new versions itself, because the app store does.
+
 const openedWith: Record<Platform, string> = { android: 'Android Studio', ios: 'Xcode, on a Mac' };
 
 const [platform, target] = process.argv.slice(2) as [Platform, string?];

@@ -6,10 +6,9 @@ import subsetFont from 'subset-font';
 import { readCatalogue } from './check-texts';
 import { command } from './command';
 
-/**
- * Reduces the fonts of the share posters to the characters in their texts. Fonts and characters are committed, so run
- * this (`npx tsx tools/poster-fonts.ts`) only after a change of a text `poster.…`.
- */
+// Reduces the fonts of the share posters to the characters in their texts. Fonts and characters are committed, so run
+// this (`npx tsx tools/poster-fonts.ts`) only after a change of a text `poster.…`.
+
 const FONTS = 'src/assets/fonts/poster';
 const CHARACTERS = 'tools/poster-characters.json';
 
@@ -23,7 +22,7 @@ const sources = {
 /** All printable characters of ASCII: codes, addresses and numbers can have any of them. */
 const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join('');
 
-/** The characters in a locale's posters that the Latin font lacks. */
+/** The characters in a locale's posters that aren't in ASCII. */
 export async function posterCharacters(locale: string): Promise<string> {
   const { translations } = await readCatalogue(locale);
   const texts = Object.entries(translations).filter(([id]) => id.startsWith('poster.'));

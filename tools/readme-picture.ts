@@ -9,7 +9,8 @@ import { enterPhrase, switchWallet } from '../e2e/support/new-wallet';
 import { ensureChromium } from './chromium';
 import { buildTestSite } from './test-builds';
 
-/** `npx tsx tools/readme-picture.ts` draws the picture at the top of README.md: three screens of the app in a row. */
+// `npx tsx tools/readme-picture.ts` draws the picture at the top of README.md: three screens of the app in a row.
+
 const PICTURE = 'tools/readme-picture.webp';
 
 /** A well-known test phrase, and its address on Ethereum. */

@@ -1,11 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { LarkspireChainBundleSetup, RavelinBundleSetup, type GenesisDocument } from '#chain-core/node';
 
-/**
- * Signs a transfer of a chain's main asset, prints it, and checks the printed text:
- *   MAIN_SECRET="…" PAY_SECRET="…" npx tsx tools/sign-transfer.ts src/assets/genesis/ravelin-RVDEH.json c… 100000000
- * The secrets come from the environment, because other users can read a command's arguments.
- */
+// Signs a transfer of a chain's main asset, prints it, and checks the printed text:
+//   MAIN_SECRET="…" PAY_SECRET="…" npx tsx tools/sign-transfer.ts src/assets/genesis/ravelin-RVDEH.json c… 100000000
+// The secrets come from the environment, because other users can read a command's arguments.
+
 const [path, recipientId, amount] = process.argv.slice(2);
 const { MAIN_SECRET: mainSecret, PAY_SECRET: paySecret } = process.env;
 if (!amount || !mainSecret) {

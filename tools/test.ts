@@ -9,7 +9,7 @@ import { tryToInstallWebKit } from './webkit';
 /** Keeps the results of earlier runs, so that the next run checks only what has changed. */
 const CACHE = 'node_modules/.cache';
 
-/** The checks in the order in which they run. Those with the parameter `only` run only test files with these names. */
+/** The checks in the order in which they run. Those with the parameter `only` can run just some test files. */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
   format: () => command('prettier --check --log-level warn --cache .'),
   lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),

@@ -1,6 +1,6 @@
 export {};
 
-/** One small app per subject, only for the browser tests: `/?sample=navigation` starts the first. */
+/** One small app per subject, for the browser tests and `npm run samples`. `/?sample=navigation` starts the first. */
 const samples: Record<string, () => Promise<{ start(): Promise<unknown> }>> = {
   navigation: () => import('./navigation/sample'),
   frame: () => import('./frame/sample'),

@@ -40,7 +40,8 @@ export async function chooseChain(page: Page, chain: string): Promise<void> {
 }
 
 /**
- * Switches to another wallet in the Wallet tab. Its name must come first in the entry: an address may contain the same letters.
+ * Switches to another wallet in the Wallet tab. Looks for the name only at the beginning of an entry: an address may
+ * contain the same letters.
  */
 export async function switchWallet(page: Page, wallet: string): Promise<void> {
   await page.locator('w-home-page header button').first().click();

@@ -26,13 +26,14 @@ export const detail = (page: Page) => page.locator('ky-transaction-detail-page')
 export const orders = (page: Page) =>
   page.locator('w-order-history').filter({ visible: true }).getByRole('listitem');
 
-/** Picks an entry of one of the form's choices: the first is on the paying side, the second on the receiving one. */
+/** Picks an entry of one of the form's choices. */
 export async function pick(page: Page, choice: Locator, entry: string): Promise<void> {
   await choice.click();
   const sheet = page.locator('vo-overlay');
   await sheet.getByRole('listitem').filter({ hasText: entry }).first().getByRole('button').click();
   await expect(sheet).toHaveCount(0);
 }
+// The form's choices: side 0 pays, side 1 receives.
 export const walletChoice = (form: Locator, side: 0 | 1) =>
   form.locator('common-select-wallet-component').nth(side);
 export const assetChoice = (form: Locator, side: 0 | 1) =>

@@ -9,7 +9,7 @@ async function loaderOfPhones(): Promise<string> {
   return `Reflect.deleteProperty(Navigator.prototype, 'serviceWorker');${loader.replace('capacitor:', 'http:')}`;
 }
 
-/** The server inside a packed iPhone's app, which answers with the root page wherever there is no file. */
+/** Acts like the server inside an app on an iPhone: answers with the root page if an address does not name a file. */
 export async function startPackedSite(operatorPort: number): Promise<{ url: string; stop(): void }> {
   const files = siteServer('dist');
   const server = createServer((asked, response) => {

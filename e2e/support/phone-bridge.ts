@@ -21,7 +21,7 @@ const ANSWERS: Record<string, object> = {
  * Starts the site as a packed app on Android does: Capacitor's own script runs before each page, and a phone answers.
  * Its plugins have the methods that their native sources have, so that a call of any other fails as it would there.
  *
- * @param own keeps the keys and reads the fingers
+ * @param own the fake phone, which keeps the keys and reads the fingers
  * @returns the calls that reached the phone, such as "SplashScreen.hide", and the texts of its messages
  */
 export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
@@ -68,7 +68,7 @@ interface Bridge {
   readonly phoneListeners: ReadonlyMap<string, string>;
 }
 
-/** Sends an event of a plugin's, such as "App.pause", to the app. */
+/** Sends a plugin's event, such as "App.pause", to the app. */
 export function sendEvent(page: Page, event: string, data: object = {}): Promise<void> {
   return page.evaluate(
     ([event, data]) => {

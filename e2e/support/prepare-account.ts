@@ -11,13 +11,11 @@ import {
 } from '#chains/vocabulary/genesis-identities';
 import { askAt } from '#operator/testing/test-client';
 
-/**
- * Prepares an account for the browser tests: sets a pay password on OrvaneV2 and another on Virelle. On OrvaneV2, the
- * account also gets a certificate, and another account offers digital properties for sale and sends it a gift. Prints
- * the certificate, the offers and the gift as JSON. This script runs as its own process, because the loader of the
- * browser tests cannot read the chain core.
- *   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
- */
+// Prepares an account for the browser tests: sets a pay password on OrvaneV2 and another on Virelle. On OrvaneV2, the
+// account also gets a certificate, and another account offers digital properties for sale and sends it a gift. Prints
+// the certificate, the offers and the gift as JSON. This script runs as its own process, because the loader of the
+// browser tests cannot read the chain core.
+//   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
 const { PHRASE: phrase = '', PAY_PASSWORD: payPassword = '' } = process.env;
 const ask = askAt(Number(process.argv[2]));
 
@@ -40,7 +38,7 @@ async function openChain(chain: InternalChain) {
       await ask(`${path}/address/balance`, { address, assetType: dev.assetType });
       return address;
     },
-    /** Waits for the block with the transaction, and returns its signature. */
+    /** Waits for the block with the transaction, and returns the block's signature. */
     async blockOf({ signature }: TransactionJson): Promise<string> {
       for (;;) {
         const { height: maxHeight } = (await ask<{ height: number }>(`${path}/lastblock`)).result;

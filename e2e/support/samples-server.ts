@@ -3,7 +3,7 @@ import { parseArgs } from 'node:util';
 import { resolveLocale } from '#shell/request-router/locale-choice';
 import { siteServer } from '#operator/site';
 
-/** Serves the sample apps in the browser's language; unknown paths are the app's own routes. */
+// Serves the sample apps in the browser's language. Paths that name no file are the app's own routes.
 const { values } = parseArgs({ options: { port: { type: 'string', default: '4611' } } });
 const assets = siteServer('src');
 

@@ -14,7 +14,7 @@ export interface ModuleCall {
 }
 
 export interface HostOptions {
-  /** The answers of modules, by path. All others answer "true". */
+  /** The answers of modules, by path. Most others answer "true". */
   readonly answers?: Readonly<Record<string, unknown>>;
   /** Reads the code in a picture of the camera. */
   readonly readPicture?: (picture: Buffer) => Promise<string | undefined>;

@@ -56,10 +56,7 @@ export class WebKitPage {
     return this.ask('refresh', {});
   }
 
-  /**
-   * Clicks the first visible element with the text. Something that lies over it, or still slides in, may catch the
-   * click.
-   */
+  /** Clicks the first visible element with the text. Repeats the click if something in front has caught it. */
   async click(selector: string, text = '', place = 0): Promise<void> {
     await this.retry(async () => {
       const element = await this.find(selector, text, place);

@@ -17,7 +17,7 @@ export interface OperatorChain {
   /** The assets that the faucet gives, and that the payment services accept and pay out; the main one first. */
   readonly coins: readonly Coin[];
   readonly routes: readonly Route[];
-  /** Converts an address to the form in which the ledger stores it. Returns undefined for other chains' addresses. */
+  /** Converts an address to the form in which the ledger stores it. Undefined if the chain has no such addresses. */
   addressOf(text: string): string | undefined;
   /** Sends coins from the development account, by a signed transaction like everybody else's. */
   send(recipient: string, gift: Gift): void | Promise<void>;
@@ -60,7 +60,7 @@ export interface ChainLedger {
   holdings(address: string): { readonly asset: string; readonly amount: string }[];
   /** The whole supply of an asset. */
   total(asset: string): bigint;
-  /** Makes the next block from all waiting transactions. */
+  /** Makes the next block from all waiting transactions that are not held back. */
   forge(time: number): void | Promise<void>;
 }
 
@@ -93,7 +93,7 @@ export interface Transfer extends Gift {
   readonly recipient: string;
   /** The sender's remark, on internal chains. */
   readonly remark?: Readonly<Record<string, string>>;
-  /** When it was signed, in milliseconds since 1970; missing on chains whose transactions hold no time. */
+  /** Internal chains only: when it was signed, in milliseconds since 1970. */
   readonly signedAt?: number;
 }
 

@@ -72,8 +72,8 @@ async function issueDollars(node: ChainNode): Promise<void> {
 }
 
 /**
- * Issues all entities that are left in the factories of `RIGHTS` to the operator's forgers, because anybody could have
- * them free of charge. All forgers get equally many: in the turn of an owner who does not forge, no block is made.
+ * Issues all entities that are left in the factories of `RIGHTS` to the operator's forgers. Otherwise, anybody could
+ * have them free of charge, and in the turn of an owner who does not forge, no block is made.
  */
 async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
   const { core, host } = node;

@@ -14,7 +14,7 @@ export class NodeLedger implements ChainLedger {
   constructor(
     readonly bank: string,
     private readonly node: ChainNode,
-    /** Makes a block. If this function adds votes, it must read `waiting` after that, so that the block has them. */
+    /** Makes a block. If this function adds transactions, such as votes, it must do so before it reads `waiting`. */
     private readonly makeBlock: (waiting: Iterable<Transaction>) => Promise<unknown>,
   ) {}
 

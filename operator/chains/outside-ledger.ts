@@ -52,7 +52,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     readonly bank: string,
   ) {}
 
-  /** The first block of a new chain. */
+  /** Makes the first block of a new chain, and gives these assets to the bank. Does nothing if the chain has begun. */
   begin(time: number, assets: readonly { asset: string; amount: bigint }[]): void {
     if (this.findBlock(1)) return;
     this.store.atomically(() => {
@@ -130,7 +130,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack = new Set<string>();
 
-  /** Makes the next block from all waiting transactions. */
+  /** Makes the next block from all waiting transactions that are not held back. */
   forge(time: number): void {
     this.store.atomically(() => {
       const height = this.lastBlock.height + 1;

@@ -198,7 +198,7 @@ export class TronChain implements OperatorChain {
 
     const isKnown = this.ledger.balance(recipient, asset.symbol) > 0n;
     const energyPrice = asset === TRX ? 0 : TOKEN_ENERGY[isKnown ? 'known' : 'new'] * PRICE.energy;
-    // The contract runs until it is finished, or until the sender can pay for no more energy.
+    // The contract runs until it is finished, or until the sender's TRX or the fee limit is used up.
     const energyFee = Math.min(energyPrice, left, feeLimit);
     const hasFailed = energyFee < energyPrice;
     const details = {

@@ -17,7 +17,7 @@ const blobOf = (content: Uint8Array) => ({
 });
 const blobs = [blobOf(randomBytes(10)), blobOf(randomBytes(10))];
 
-/** A payment that names these blobs, with no more than the store reads of it. */
+/** A payment that names these blobs. It has only the fields that the store reads. */
 const naming = (named: readonly object[], signature = '') => [{ signature, named }] as never[];
 const storeOf = (store = new Store(), chain = 'one') =>
   blobStore(store, chain, (payment) => (payment as unknown as { named: typeof blobs }).named);

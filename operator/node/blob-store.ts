@@ -23,7 +23,7 @@ const SCHEMA = [
 const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
   WITHOUT ROWID`;
 
-/** Bytes that the blobs of payments leave free: nobody has paid for them yet, and a full disk stops the chains. */
+/** Free disk space, in bytes, that blobs of waiting transactions can't use: a full disk would stop the chains. */
 const ROOM_FOR_CHAINS = 1024 ** 3;
 /** Bytes that all blobs leave free: on a full disk, SQLite can't even reuse the room of deleted data. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
@@ -55,7 +55,7 @@ const sharedIn = new EasyWeakMap((store: Store) => {
   if (!store.get("SELECT 1 FROM sqlite_master WHERE name = 'node_blob_name'"))
     store.atomically(() => {
       store.run(NAMES);
-      // An older database does not tell which of its blobs transactions name, so all stay.
+      // Older databases don't record which blobs are named by transactions, so all blobs stay.
       store.run("INSERT OR IGNORE INTO node_blob_name SELECT hash, '', '' FROM node_blob WHERE isWhole");
     });
   // Deletes the blobs of work that was interrupted when the last process ended.
@@ -73,10 +73,10 @@ export interface BlobKeeper {
   keep(transactions: readonly Transaction[]): void;
   release(transactions: readonly Transaction[]): void;
   /**
-   * Runs work that fetches the blobs of transactions, or relies on them. The blobs stay until the work ends, or until
-   * the larger work ends that it is a part of.
-   * @param isOfBlocks whether blocks need the blobs. Then they may use most of the room reserved for the chains, and
-   * stay for another try.
+   * Runs work that fetches or needs the blobs of these transactions, and keeps the blobs until it ends. Inside the work
+   * of another `use`, keeps them until that work ends.
+   * @param isOfBlocks whether blocks need the blobs. Such blobs may fill the disk further, and stay ten minutes longer,
+   * for another try.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isOfBlocks?: boolean): Promise<T>;
 }
@@ -125,7 +125,7 @@ export function blobStore(
     users.delete(hash);
     return removeUseless(hash);
   };
-  /** Stops keeping blobs after tries to take blocks, the oldest first, until `isDue` returns false. */
+  /** Releases the blobs of earlier tries to take blocks, the oldest first, until `isDue` returns false. */
   const forgetTries = (isDue: (oldest: Work) => boolean) => {
     for (const oldest of tries) {
       if (!isDue(oldest)) return;

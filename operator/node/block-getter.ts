@@ -35,7 +35,7 @@ export function blockGetter(
       return Array.from({ length: Math.max(0, last - min + 1) }, (_, i) => byHeight(min + i)!);
     },
     getCountBlock: ({ signature }) => (blocks.heightOf(signature) === undefined ? 0 : 1),
-    // The chain core never asks a node for other chains' blocks.
+    // Nothing to do: the chain core reports a block that continues another chain, and refuses it.
     chainBlockFork: () => undefined,
     getBlockSignatureByHeight: (height) => blocks.column('signature', height),
     getBlockGeneratorPublicKeyBufferByHeight: (height) =>
@@ -68,7 +68,7 @@ export function blockGetter(
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Not with `bookings.move`, which also notes the change for a hash that covers only the transactions' changes.
+  // Not with `bookings.move`, because notes are needed only about the changes that transactions make.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {

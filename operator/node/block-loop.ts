@@ -176,7 +176,7 @@ export class BlockLoop {
     };
   }
 
-  // The data about its round that a block contains
+  // What a block says about its round
 
   private async assetOf(block: BlockModel, figures: RoundFigures | undefined): Promise<object> {
     const { accountGetterHelper, blockGetterHelper, transactionGetterHelper } = this.host;
@@ -215,7 +215,7 @@ export class BlockLoop {
   }
 }
 
-/** The index of the next transaction in the chain. On Dunmore, each block begins with 0. */
+/** The index of the next transaction in the chain. In the Dunmore generation, each block begins with 0. */
 function nextIndex({ transactions, startTindex }: BlockModel): number {
   if (startTindex === undefined) return 0;
   return startTindex + transactions.length;

@@ -57,7 +57,7 @@ export class BlockStore {
 
   private knownHeight?: number;
 
-  /** The last blocks, which are read again and again. Only a few, because blocks can be large. */
+  /** A cache, because the last blocks are read again and again. Holds only a few, because blocks can be large. */
   private readonly recent = new Map<number, BlockModel>();
 
   constructor(
@@ -257,7 +257,7 @@ export class BlockStore {
 
   /** How many transactions each account has sent in these blocks. */
   senders({ start, end }: HeightRange): { sender: string; count: number }[] {
-    // The "+" keeps SQLite from using the index by sender, for which it would read the whole chain.
+    // The "+" keeps SQLite from using the index by sender, with which it would read the whole chain.
     const sql = `SELECT sender, count(*) AS count FROM node_transaction
       WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY +sender`;
     return this.store.all(sql, this.config.magic, start, end);

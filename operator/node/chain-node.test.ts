@@ -127,7 +127,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
       [await pay(5n, { remark: picture(10) }), 'Blob abab'],
       [await pay(5n, { remark: { picture: await keepBlob(node, new Uint8Array(0)) } }), 'of 0 bytes'],
     ];
-    // Dunmore has no transactions that carry several others.
+    // The Dunmore generation has no transactions that carry several others.
     if (generation !== 'dunmore') {
       const { maxTransactionBlobSize, maxBlobSizePerTransaction: largest = maxTransactionBlobSize } =
         node.config;

@@ -49,13 +49,13 @@ export interface ForgeOptions {
   readonly timestamp?: number;
   /** The transactions for the block, by default all waiting ones. */
   readonly transactions?: Iterable<Transaction>;
-  /** Called for each transaction that the block refuses. Later blocks try them again. */
+  /** Called for each transaction that the block refuses. Later blocks try it again if it is in the pool. */
   readonly onRefused?: OnRefused;
 }
 
 /** The steps that change a chain, one block at a time. */
 export interface ChainSteps {
-  /** Makes the next block, if it is the turn of one of the forgers. */
+  /** Makes the next block. Throws if it is the turn of none of the forgers. */
   forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel>;
   /** Checks a block from elsewhere in full, and applies it. */
   replay(block: BlockModel): Promise<void>;
@@ -223,8 +223,8 @@ export class ChainNode implements ChainSteps {
   }
 
   /**
-   * Applies a transaction to the state if the next block can include it after all that waits before it, and if other
-   * nodes can then accept that block. So this runs the same checks as making a block does.
+   * Applies a transaction to the state if a block can include it after all that waits before it, and if other nodes can
+   * then accept that block. So this runs nearly the same checks as making a block does.
    */
   private async tryNext(transaction: Transaction): Promise<void> {
     const { bookings, loop, passage, pool } = this;
@@ -239,7 +239,7 @@ export class ChainNode implements ChainSteps {
     await this.apply(transaction);
   }
 
-  /** The checks of `tryNext` that need no blobs. To be called inside `ahead`. */
+  /** The checks of `tryNext` that need neither the blobs nor a proof of work. To be called inside `ahead`. */
   async admit(transaction: Transaction): Promise<void> {
     await this.passage.admit(transaction, this.height + 1);
     await this.generator.checkRoom(encodeOnce(transaction).length, transaction.getBlobSize());
@@ -258,7 +258,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Reads the state as it will be after the next block, if that includes all waiting transactions. */
+  /** Reads the state as if all waiting transactions had taken effect. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
       await this.lookahead.reach();
@@ -266,7 +266,10 @@ export class ChainNode implements ChainSteps {
     });
   }
 
-  /** Loads the transactions that waited when the node stopped, and tries them again: some may have expired. */
+  /**
+   * Loads the transactions that waited when the node stopped, and tries them again: the node does not store how they
+   * change balances.
+   */
   async loadWaiting(): Promise<void> {
     this.pool.restore();
     await this.ahead(() => undefined);

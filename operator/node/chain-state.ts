@@ -25,7 +25,7 @@ export interface Account {
   readonly delegateSince?: number;
   readonly acceptsVotes: number;
   readonly producedBlocks: number;
-  /** How many of its turns to forge passed without a block. */
+  /** How many of its turns to forge passed without a block. Not counted on the home chain. */
   readonly missedBlocks: number;
   readonly assets: Holdings;
 }
@@ -37,7 +37,7 @@ export function assetKey(magic: string, assetType: string): string {
   return `${magic}/${assetType}`;
 }
 
-/** An amount that has left an account and belongs to nobody yet, such as an unclaimed gift. */
+/** An amount that was taken out of an account's balance until somebody claims it, such as a gift or a stake. */
 export interface FrozenAmount {
   readonly address: string;
   readonly frozenId: string;
@@ -80,11 +80,11 @@ export interface PossessionRow {
   readonly frozenUntil?: number;
   /** For a location name, the name above it; for an entity, its factory. */
   readonly parent?: string;
-  /** Fields that only one kind has, in the form in which the host answers the chain core. */
+  /** Fields that only one kind has, mostly in the form in which the host answers the chain core. */
   readonly details: Readonly<Record<string, unknown>>;
 }
 
-/** A name that can be used only once: a username, a magic, a chain's or asset's name, or the id of a certificate. */
+/** A name that can be used only once: a username, a magic, a chain's or asset's name, or a migration's id. */
 export interface Claim {
   readonly kind: 'alias' | 'magic' | 'currency' | 'chain' | 'migration';
   readonly name: string;
@@ -199,7 +199,7 @@ const votes: TableShape<Vote> = {
 
 /**
  * The state that follows from a chain's transactions: the state after the last block, and on top the changes of the
- * block that is being applied.
+ * block that is being applied, or of the waiting transactions.
  */
 export class ChainState {
   private readonly journal: Change[] = [];

@@ -5,8 +5,9 @@ import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';
 
 /**
- * Decides who makes the next blocks. Delegates are ranked by their votes in the round, and a voter has as many votes as
- * his balance was worth at the end of the last round. On the home chain, accounts are ranked by their "forge" entities.
+ * Decides who makes the next blocks. Delegates are ranked by their votes in the round. A voter's votes depend on his
+ * balance at the end of the last round and, a little, on the number of transactions that he sent in it. On the home
+ * chain, accounts are ranked by their "forge" entities.
  */
 export class Elections {
   constructor(
@@ -103,7 +104,7 @@ export class Elections {
 
   // The home chain
 
-  /** How many entities of the factory each account has. */
+  /** How many entities of the factory each account has, without frozen ones. */
   entitiesOf(parent: string): Map<string, number> {
     const { state, config } = this.bookings;
     return state.possessions.count('possessor', { kind: 'Entity', magic: config.magic, parent, status: 0 });

@@ -16,7 +16,7 @@ type BookingsOf<Name extends ApplyEventName> = { readonly [N in Name]: Booking<N
 
 export const RELEASED = { status: 0, frozenId: undefined, frozenUntil: undefined };
 
-/** For events that change nothing: they trigger a check, or announce the events of another transaction. */
+/** For events that do not change the state: they serve checks or statistics, or announce another transaction. */
 const nothing = (): void => undefined;
 
 const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
@@ -39,7 +39,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     const { magic, assetType } = assetInfo;
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
-    // An offer can freeze an amount, and also taxes in the same asset: add them up.
+    // Adds up, because a stake can grow, and all calls of a macro freeze under the same id.
     const before = state.frozen.get(address, frozenId, assetType, magic);
     state.frozen.put({
       address,

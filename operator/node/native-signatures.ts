@@ -2,13 +2,15 @@ import { createPrivateKey, createPublicKey, sign, verify, type KeyObject } from 
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
 import { RecentlyUsed } from '#toolkit/recently-used';
 
-/** Makes this process sign and verify with Node's own cryptography, which is ten times as fast. */
+/** Makes this process sign and verify with Node's own cryptography, which is several times as fast. */
 export function useNativeSignatures(): void {
   signatures.sign = signNatively;
   signatures.verify = verifyNatively;
 }
 
-/** Returns the same signature as the wallet's library: Ed25519 has only one for each key and message. */
+/**
+ * Returns the same signature as the wallet's library: RFC 8032 derives everything in it from the key and the message.
+ */
 export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   const [d, x] = [secretKey.subarray(0, 32), secretKey.subarray(32)].map(toBase64Url);
   const key = createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });

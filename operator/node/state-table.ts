@@ -30,7 +30,7 @@ function plain<T extends string | number | undefined>(type: 'TEXT' | 'INTEGER'):
 export interface TableShape<Row> {
   readonly name: string;
   readonly columns: { readonly [Name in keyof Row]-?: Column<Row[Name]> };
-  /** The columns that identify a row. They come first. */
+  /** The columns that identify a row. `columns` must begin with them, in this order. */
   readonly key: readonly (keyof Row & string)[];
   /** Further groups of columns by which rows are looked up. */
   readonly indexes?: readonly (readonly (keyof Row & string)[])[];
@@ -43,7 +43,8 @@ export type Change = () => void;
 
 /**
  * Rows of one kind: those after the last block, and on top the changes of the block that is being applied. Rows are
- * never changed in place. For each block, the rows from before it are stored, too, so that it can be undone.
+ * never changed in place. For each of the latest blocks, the rows from before it are stored, too, so that it can be
+ * undone.
  */
 export class StateTable<Row extends object> {
   /**
@@ -85,7 +86,7 @@ export class StateTable<Row extends object> {
     this.change(this.idOf(row), null);
   }
 
-  /** All rows with these values. @param by the column whose index is used; by default the primary key is. */
+  /** All rows with these values. @param by the column whose index is used, by default the primary key */
   find(values: Partial<Row>, by?: keyof Row & string): Row[] {
     const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
     return this.select(by, conditions.join(' '), Object.values(values), (row) => isLike(row, values));
@@ -131,7 +132,7 @@ export class StateTable<Row extends object> {
     return rows;
   }
 
-  /** The table with the index to use. Left to itself, SQLite chooses other indexes, and reads the whole table. */
+  /** The table with the index to use. Left to itself, SQLite may choose another one and read the whole table. */
   private foundBy(column: (keyof Row & string) | undefined): string {
     const { name, indexes = [] } = this.shape;
     const index = indexes.find(([first]) => first === column);
@@ -170,7 +171,7 @@ export class StateTable<Row extends object> {
     this.changes = new Map();
   }
 
-  /** Whether the rows from before the block are still stored, so that the block can be undone. */
+  /** Whether the former rows of the block are still stored. Also false if the block changed no row of this table. */
   hasChanged(height: number): boolean {
     return !!this.sql.changed.get(this.chain, height);
   }

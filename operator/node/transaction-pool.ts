@@ -197,7 +197,7 @@ export class TransactionPool extends Map<string, Transaction> {
     return this.drop(signature);
   }
 
-  /** The part of `delete` that changes the database. */
+  /** The part of `delete` that deletes stored transactions. It does not release their blobs. */
   forgetSaved(signatures: Iterable<string>): void {
     const statement = this.store.prepare('DELETE FROM node_waiting WHERE chain = ? AND signature = ?');
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
@@ -230,7 +230,7 @@ export class TransactionPool extends Map<string, Transaction> {
     };
   }
 
-  /** Whether the next block could have included the transaction when it was last tried. */
+  /** False while no block can include the transaction, as far as the last try has shown. */
   isPossible(signature: string): boolean {
     return this.movements.has(signature);
   }
@@ -272,8 +272,8 @@ export class TransactionPool extends Map<string, Transaction> {
 }
 
 /**
- * Whether a refused transaction may just fit into a later block: some payments need proof of work only while the block
- * has others of their sender.
+ * Whether a later block may accept the refused transaction. For example, some payments need a proof of work only if the
+ * block already has other transactions of their sender.
  */
 function isOnlyEarly({ SEVERIFY, CODE }: Exception): boolean {
   return SEVERIFY === 'minor' || CODE === ErrorCodeTable.VERIFY_TRANSACTION_POW_OF_WORK_ERROR.code;

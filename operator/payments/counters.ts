@@ -1,8 +1,9 @@
 import type { Store } from '../store';
 
-/** Sums that orders change, such as what a pool holds or how much was swapped on a day. */
+/** Amounts to add to counters, by the names of the counters. */
 export type Changes = Readonly<Record<string, bigint>>;
 
+/** Sums that orders change, such as what a pool holds or how much was swapped on a day. */
 export class Counters {
   constructor(private readonly store: Store) {}
 

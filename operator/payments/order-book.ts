@@ -65,8 +65,9 @@ export interface Order extends OrderDraft {
 const CHECKED_PER_RUN = 100;
 
 /**
- * The orders of all kinds. Each step is stored before it is carried out, and repeated only with the same signed bytes.
- * So each order is paid once and paid out once, whatever breaks in between.
+ * The orders of all kinds. Each step is stored before it is carried out, and repeated with the same signed bytes. A new
+ * payout is signed only if the chain refuses the old one. So each order is paid once and paid out once, even if the
+ * operator is killed in between.
  */
 export class OrderBook {
   private readonly submissions = new Map<string, Promise<unknown>>();
@@ -116,7 +117,7 @@ export class OrderBook {
 
   /**
    * Stores an order and broadcasts its payment. If the chain refuses the payment, the order is deleted. If the chain's
-   * answer is unknown, the order stays, and the next run of `advance` looks for the payment.
+   * answer is unknown, the order stays, and the next run of `advance` sends the same payment if the chain lacks it.
    */
   async accept(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {
@@ -184,8 +185,9 @@ export class OrderBook {
   }
 
   /**
-   * Failed orders whose payment is in a block after all: when a chain changes to another fork, expired payments of any
-   * age can come back. Each run checks the next `CHECKED_PER_RUN` failed orders, and after the last begins again.
+   * Failed orders whose payment is in a block after all: when a chain changes to another fork, payments can come back
+   * long after they have expired. Each run checks the next `CHECKED_PER_RUN` failed orders, and after the last begins
+   * again.
    */
   private revivedOrders(): string[] {
     const givenUp = this.store.all<{ n: number; id: string; payment: string; chain: string }>(
@@ -268,7 +270,7 @@ export class OrderBook {
     let isDone = true;
     for (const [i, payout] of payouts.entries()) {
       const chain = this.chain(payout.chainName);
-      // An earlier payout may have expired. Once the chain refuses it, it can never arrive, so a new one is signed.
+      // An earlier payout may have expired. If the chain refuses it, assumes that it never arrives, and signs another.
       if (!('txHash' in payout) || (await this.send(payout))) {
         const { chainName, address, asset: symbol, amount, decimals } = payout;
         const { asset } = chain.coins.find((coin) => coin.symbol === symbol)!;

@@ -23,7 +23,7 @@ interface Reward {
   readonly createdTime: number;
 }
 
-/** Rewards for invitations: inviters get a part of each completed order. */
+/** Rewards for invitations: inviters get a part of each completed mint and limited-time swap. */
 export class Referrals {
   constructor(
     private readonly store: Store,

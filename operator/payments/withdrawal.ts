@@ -71,7 +71,7 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       devices.demandCode(context, order.owner);
       return orderRecord(order, book);
     }),
-    // The wallet also asks about an older reward programme, from which nothing is left to withdraw.
+    // The wallet's client also knows an older reward programme, from which nothing is left to withdraw.
     get('/payment/withdraw/oldRewardInfo', {}, (_, context) => {
       devices.of(context);
       return { withdrawable: '0' };

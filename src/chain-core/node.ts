@@ -59,7 +59,7 @@ const hostServices = {
   migrateCertificateHelper: MigrateCertificateHelper,
   registerChainCertificateHelper: RegisterChainCertificateHelper,
   blockHelper: BlockHelper,
-  /** Not used on the home chain, which has no milestones. */
+  /** Reading this member throws on the home chain, which has no milestones. */
   milestonesHelper: MilestonesHelper,
   block: BlockCore,
   blockLogicVerifier: BlockLogicVerifierCore,

@@ -59,10 +59,10 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** The balance of the main asset. The chain is asked at most once in half a minute, unless forced. */
   getAddressBalance(address: string, force?: boolean): Promise<string>;
   getAddressAssets(address: string, contracts?: readonly string[]): Promise<unknown>;
-  /** Signs a transfer. A fee that is left out is computed and written into the caller's record. */
+  /** Signs a transfer. On internal chains, a missing fee is computed and written into the caller's record. */
   createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
-  /** Whether the chain has a transaction of the sender, in a block or waiting for one. */
+  /** Whether the chain has a transaction of the sender, in a block or waiting for one. False if it has failed. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
    * Records what happened to a signed transaction. To be called before it is sent (as "unknown"), and once there is an
@@ -70,11 +70,11 @@ export interface ChainServiceInterface<Transaction = unknown> {
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
-   * The state of an earlier payment that this one could repeat. Undefined if the user doesn't have to be asked. An
-   * arrival is reported until the next payment to the same receiver.
+   * The state of an earlier payment that this one could repeat. Undefined if the user doesn't have to be asked. Reports
+   * an arrival at the same receiver only once.
    */
   earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
-  /** Whether another payment of the sender waits with the same nonce. Sending this one would replace it. */
+  /** Whether another payment of the sender waits with the same nonce. Sending this one could replace it. */
   hasRival(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether a refused transaction came too late: its nonce is used, perhaps by another window's or phone's payment. */
   isLate(sent: SentTransaction<Transaction>): Promise<boolean>;
@@ -121,13 +121,13 @@ export interface CreateTransactionArgs {
   fee?: string;
   fromType?: FROM_TYPE;
 
-  /** Internal chains: the mnemonic, and the pay password of accounts that have one. */
+  // Internal chains: the mnemonic, and the pay password of accounts that have one
   mainSecret?: string;
   paySecret?: string;
   /** Whether the account's pay password was registered in the earlier form. */
   usePaySecretV1?: boolean;
   remark?: Record<string, string>;
-  /** For how many blocks the transaction is valid. */
+  /** Caltris: for how many blocks the transaction is valid. Other chains ignore it. */
   validityHeight?: number;
 
   /** The sender's private key; outside chains only. */
@@ -177,7 +177,7 @@ export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'repla
 
 /**
  * The state of an earlier payment, if the user has to know it before paying again:
- * - "open": the chain doesn't show the last payment to the same receiver, which may still be carried out.
+ * - "open": the chain doesn't show a payment to the same receiver, which may still be carried out.
  * - "openElsewhere": the chain doesn't show the very last payment, an unanswered one to another receiver.
  * - "arrived": the chain shows the payment, although the server refused it or didn't answer.
  */
@@ -187,7 +187,7 @@ export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 export interface SentTransaction<Transaction = unknown> {
   readonly senderAddress: string;
   readonly created: CreatedTransaction<Transaction>;
-  /** Details of a payment. The operators of outside chains receive them, too. */
+  /** Details of a payment. On outside chains, the wallet server receives them, too. */
   readonly note?: ExternalBroadcastDetail;
 }
 
@@ -237,7 +237,9 @@ export interface ChainTransactionRecord<Transaction = unknown> {
   readonly senderId: string;
   readonly recipientId?: string;
 
-  /** Outside chains: 0 for a waiting transaction, 1 for one of the main asset, 2 for one of a token. */
+  /**
+   * EVM chains and Tron: 0 for results of `getAssetTypePendingTrans`, otherwise 1 for the main asset and 2 for a token.
+   */
   readonly type?: 0 | 1 | 2;
   readonly amount?: string;
   readonly assetSymbol?: string;
@@ -261,7 +263,7 @@ export interface OutsideAsset {
 export interface TokenListQuery {
   readonly page: number;
   readonly pageSize: number;
-  /** The beginning of a name, or a contract's address. */
+  /** A part of a name, or a contract's address. */
   readonly keywords?: string;
 }
 
@@ -276,7 +278,7 @@ export interface TokenPage {
 export interface TokenEntry {
   readonly assetType: string;
   readonly decimals: number;
-  /** Empty for assets whose icons are part of the app. */
+  /** May be empty, for example for assets whose icons are part of the app. */
   readonly logoUrl: string;
   /** The address of the issuer or contract. */
   readonly applyAddress?: string;

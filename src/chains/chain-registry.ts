@@ -36,7 +36,7 @@ export interface ChainEntry<Chain extends CHAIN_NAME = CHAIN_NAME> {
   readonly service: ServiceOf<Chain>;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The explorer's address, and its paths for addresses and transactions. */
+  // The explorer's address, and the beginnings of its links to addresses and transactions
   readonly scan: string;
   readonly scanAddress: string;
   readonly scanTx: string;
@@ -229,7 +229,7 @@ export abstract class ChainRegistry {
     return this.getChainInfo(chain).scanTx + id;
   }
 
-  /** Whether the transaction has expired. Only those of Tron have a time limit that the node sets. */
+  /** Whether a transaction of Tron has expired, by this device's clock. Always false for other chains. */
   checkTransactionExpiration(transaction: unknown, chain: string): boolean {
     if (chain !== CHAIN_NAME.Tron) return false;
     const { raw_data } = transaction as { raw_data?: { expiration?: number } };
@@ -325,7 +325,7 @@ export abstract class ChainRegistry {
 
   // Tokens
 
-  /** The operator's details of an outside chain's token. Each contract is requested only once. */
+  /** The operator's details of an outside chain's token. They are stored, and not requested again. */
   async getExternalTokenDetailByChain(chain: string, contractAddress: string): Promise<unknown> {
     const key = `${chain}-${contractAddress}`;
     const known = await this.stores.tokens.getContractAddressTokenInfo(key);
@@ -360,5 +360,5 @@ export abstract class ChainRegistry {
   }
 }
 
-/** Chains with any priority come first, sorted by name. How high the priority is counts only in lists of wallets. */
+/** Chains with any priority come before the others. How high the priority is counts only in lists of wallets. */
 const rankOf = (chain: CHAIN_NAME): number => Number(chainTable[chain].priority === 0);

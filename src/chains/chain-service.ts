@@ -5,7 +5,7 @@ import { IdentityCompletion } from './identity-completion';
 
 export { CHAIN_SERVICE_EXPANSION_TOOLS, type ChainEntry } from './chain-registry';
 
-/** The registry of chains that pages use. */
+/** The registry of chains that most pages use. */
 @Injectable({ providedIn: 'root' })
 export class ChainService extends ChainRegistry {
   protected readonly completion: IdentityCompletion = new IdentityCompletion(this);

@@ -87,7 +87,7 @@ test('an update gives identities an address on each new chain, and one of each a
   expect(JSON.stringify(tables)).toContain('Bitcoin');
   expect(JSON.stringify(tables)).not.toMatch(/abandon|my own secret|0x11/);
 
-  // The operator identifies a Bitcoin key by its legacy address, whichever address is in use.
+  // A Bitcoin key is authorised under its legacy address, whichever address is in use.
   const legacy = { chainId: 'BITCOIN', address: '1LqBGSKuX5yYUonjxT5qGfpUsXKYYWeabA', signature: '' };
   await vi.waitFor(async () => {
     const { authInfos = [] } = (await app.get(KyvoDataStorageService).getAuthorized('device')) ?? {};

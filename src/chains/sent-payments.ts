@@ -14,7 +14,7 @@ const MOST_PAYMENTS = 50;
 const ANSWERS = ['arrived', 'open', 'openElsewhere'] as const;
 
 /**
- * Remembers the last payment to each receiver, so that nobody pays twice by mistake. A server may refuse a payment and
+ * Remembers the last payments of each address, so that nobody pays twice by mistake. A server may refuse a payment and
  * still carry it out: while the chain doesn't show the payment, the user is asked before the next one. Payments are
  * stored before they are sent, because the app may be closed at any moment.
  */

@@ -35,7 +35,7 @@ export abstract class WalletCompletion {
   /** The addresses that belong to a wallet. Others may be left from an interrupted import. */
   protected abstract getListedAddressKeys(): Promise<readonly AddressKey[]>;
 
-  /** Adds the missing addresses of every wallet. Returns whether there is a wallet at all. */
+  /** Gives identity wallets an address on each missing chain. Returns whether there is an identity wallet at all. */
   protected abstract addMissingChains(): Promise<boolean>;
 
   private async complete(): Promise<void> {

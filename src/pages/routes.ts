@@ -16,7 +16,7 @@ import { ModifyAddressResolver } from './wallet/address-book/address-types';
 /** The address of a request's page ends in a number, so each request has its own. */
 type RequestRoute = `wallet/authorize/${'address' | 'signature'}/:id`;
 
-/** All pages with their full addresses. The first segments only group pages by subject. */
+/** All pages with their full addresses. The first segments have no meaning for the app. */
 const pages: Record<Exclude<PageAddress, `${string}/${number}`> | RequestRoute, Route> = {
   // Signing in, and adding wallets
   'wallet/wallet-sign-in': {

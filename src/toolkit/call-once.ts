@@ -1,5 +1,6 @@
 /**
- * Runs at the first call. All later calls return the same result, whatever their arguments, even a rejected promise.
+ * Runs at the first call, and again only after an exception. Later calls return the same result, whatever their
+ * arguments, even a rejected promise.
  */
 export function once<Args extends unknown[], Result>(
   run: (...args: Args) => Result,

@@ -60,7 +60,7 @@ export class BaseTimeHelper {
     return sleep(ms / this.TIME_SPEED, callback);
   }
 
-  /** Shifts `Date.now` of the whole process, and this clock, by `diff` milliseconds; 0 restores both. */
+  /** Shifts `Date.now` of the whole process, and this clock, by `diff` milliseconds of real time; 0 restores both. */
   changeNowByDiff(diff: number): void {
     this.time_offset_ms += diff - wallClockShift;
     wallClockShift = diff;
@@ -100,7 +100,10 @@ export class BaseTimeHelper {
   }
 }
 
-/** `formatDate` replaces the first run of each letter; a run of two letters or more gives two digits. */
+/**
+ * `formatDate` replaces the first run of each letter; of E, W and S, only the first letter. A run of two letters or
+ * more gives two digits.
+ */
 const DATE_TOKENS: readonly [RegExp, (date: Date) => number | string][] = [
   [/M+/, (date) => date.getMonth() + 1],
   [/d+/, (date) => date.getDate()],

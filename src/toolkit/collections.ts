@@ -11,7 +11,7 @@ export interface EasySetOptions<Entry, K, Key = K> {
 }
 
 export interface EasyMapOptions<K, V, Key = K> extends EasySetOptions<readonly [K, V], K, Key> {
-  /** Makes the value of a missing key. */
+  /** Makes the value of a missing key, but only for `forceGet`. */
   creater?: Creater<K, V, Key>;
 }
 
@@ -51,7 +51,7 @@ export interface EasyWeakSet<T extends WeakKey, Value = T> extends WeakSet<T>, C
   tryAdd(value: Value): this;
 }
 
-// All four collections share these classes: at run time they differ only in the built-in class that they extend.
+// The weak collections share these classes with the others: only the built-in class that they extend differs.
 
 function withCallerKeys(Base: MapConstructor, typeTag: string) {
   return class extends Base<unknown, unknown> implements CallerKeys<unknown, unknown> {
@@ -182,7 +182,7 @@ export class TypedMap<Stored, Value = Stored> {
     return this;
   }
 
-  /** Ignores keys that were added to the record after this map was made. */
+  /** Ignores keys that others have added to the record since this map was made. */
   delete(key: string): boolean {
     return this._m.delete(key) && Reflect.deleteProperty(this._raw, key);
   }

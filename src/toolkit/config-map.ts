@@ -1,6 +1,6 @@
 import { EasyMap, setEntry } from './collections';
 
-/** The chain configurations of all cores that share a module store, by the chain's magic. */
+/** Chain configurations by the chain's magic. A host can share one map between several cores. */
 export class ConfigMap<K, V> extends EasyMap<K, V> {}
 
 /** Only plain records merge; lists, bytes and instances of classes are replaced as a whole. */

@@ -40,7 +40,7 @@ export abstract class SdkLoggerFactory {
   protected abstract load(): string;
   protected abstract save(filters: string): void;
   abstract canUseColors(): boolean;
-  /** Adds namespace, time and duration to the arguments, whose first one is the format text. */
+  /** Adds the namespace, and if enabled time and duration, to the arguments. The first argument is the format text. */
   abstract formatArgs(logger: SdkLogger, args: unknown[], scope: PrinterScope): void;
   abstract printArgs(logger: SdkLogger, args: unknown[], scope: PrinterScope): void;
 

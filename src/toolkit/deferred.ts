@@ -128,7 +128,7 @@ interface Hook {
 
 const hooks = new WeakMap<PromiseLike<unknown>, Hook>();
 
-/** Like `then`, but `unhookThen` can remove the callbacks, because they share one subscription per promise. */
+/** Calls back like `then`, but `unhookThen` can remove the callbacks: they share one subscription per promise. */
 export function hookThen<T>(
   result: PromiseLike<T>,
   onfulfilled?: Callback<T>,
@@ -270,7 +270,10 @@ export class PromiseRacer<T> {
   }
 }
 
-/** Like `Promise.race`, but unsubscribes from the losers, so that a long-lived promise doesn't collect callbacks. */
+/**
+ * Like `Promise.race`, but unsubscribes from the losers, so that a long-lived promise doesn't collect callbacks. A
+ * value that is no promise always wins.
+ */
 export function safePromiseRace<T>(values: Iterable<T | PromiseLike<T>>): Promise<T> {
   const winner = new PromiseOut<T>();
   const racer = new PromiseRacer<T>();
@@ -288,7 +291,7 @@ export function safePromiseRace<T>(values: Iterable<T | PromiseLike<T>>): Promis
   return winner.promise;
 }
 
-/** Collects results that may be promises. `tryToPromise` stays synchronous if none of them is one. */
+/** Collects results that may be promises. Without any promise, `tryToPromise` returns the list at once. */
 export class PromiseTaskList<T = unknown> {
   private readonly _task_list: (T | PromiseLike<T>)[] = [];
 

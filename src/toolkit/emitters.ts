@@ -14,9 +14,9 @@ export interface ClearOptions {
   readonly ignoreCustomErrorHanlder?: boolean;
   /** Despite its name, keeps the handlers that see every event, not error handlers. */
   readonly ignoreCommonErrorHanlder?: boolean;
-  /** Keeps the promises that `before` has returned. */
+  /** Doesn't reject the promises that `before` has returned. */
   readonly ignoreBeforeTask?: boolean;
-  /** Keeps the promises that `after` has returned. */
+  /** Doesn't reject the promises that `after` has returned. */
   readonly ignoreAfterTask?: boolean;
 }
 
@@ -97,8 +97,8 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   protected abstract readonly traceStyle: string;
 
   /**
-   * From the first call on, failures go to the error handlers; before, `emit` throws them. Without handlers left after
-   * `offError`, failures are lost.
+   * From the first call on, failures go to the error handlers; before, `emit` throws those of synchronous handlers. If
+   * `offError` or `clear` has removed all error handlers, failures are lost.
    */
   onError(handler: (error: unknown, context: Context) => unknown, name?: string): void {
     if (name) renameFunction(handler, name);
@@ -200,7 +200,8 @@ export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, 
   }
 
   /**
-   * Removes the handler, or all handlers of the event. Returns whether the event had any handler, this one or another.
+   * Removes the handler, or all handlers of the event. Returns whether the event had any handler: this one, another, or
+   * a `once` handler that has already run.
    */
   off<E extends keyof Events & string>(event: E, handler?: Listener<Events[E]>): boolean {
     const list = this.handlers.get(event);
@@ -371,7 +372,10 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     return next();
   }
 
-  /** Like `emit`, but yields undefined before each handler runs, so that the consumer can stop there. */
+  /**
+   * Like `emit`, but yields undefined before each handler runs, so that the consumer can stop there. Here, `next`
+   * returns a generator: the following handler only runs if the handler returns or iterates this generator.
+   */
   emitToAsyncGenerator<E extends keyof Events & string>(event: E, argument: Events[E]): AsyncGenerator {
     const cursor = this.start(event, argument);
     const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
@@ -452,7 +456,10 @@ export class WildcardQueneEventEmitter<
   }
 }
 
-/** Remembers the handlers that one owner adds to a shared emitter, so that the owner can remove only these. */
+/**
+ * Remembers the handlers that one owner adds to a shared emitter, so that the owner can remove only these. `off`
+ * doesn't remove handlers that were added with `once`.
+ */
 export class BoundEventListeners<Events extends ArgumentLists<Events> = Record<string, unknown[]>> {
   readonly BINDED_EVENTS_MAP = new EasyMap<keyof Events & string, Set<(...args: never[]) => unknown>>(
     () => new Set(),

@@ -6,7 +6,7 @@ export interface FractionLike {
   readonly denominator: IntegerLike;
 }
 
-/** The result of all fraction functions here. The numerator has the sign. Only `reduceFraction` reduces. */
+/** A fraction that was computed here. The numerator has the sign. Only `reduceFraction` reduces. */
 export interface ExactFraction {
   readonly numerator: bigint;
   readonly denominator: bigint;
@@ -122,9 +122,7 @@ function members(a: FractionLike, b: FractionLike): [bigint, bigint, bigint, big
 
 // Decimal texts and base units
 
-/**
- * '0.030' gives 30/1000. Refuses everything but digits with at most one point and a sign, such as exponents or spaces.
- */
+/** '0.030' gives 30/1000. Accepts only digits, with at most one point and a sign: no exponents and no spaces. */
 export function parseDecimal(text: string): ExactFraction {
   const [, sign, whole, fraction = ''] = /^([+-]?)(\d*)(?:\.(\d*))?$/.exec(text) ?? [];
   if (!whole && !fraction) throw new SyntaxError(`"${text}" is not a decimal number`);
@@ -151,8 +149,8 @@ export function toFixedText(fraction: FractionLike, decimals: number, rounding: 
 }
 
 /**
- * The fraction with at most that many decimals. Only the first digit cut off decides the rounding (1.001 with one
- * decimal and 'ceil' gives 1), and a negative value keeps its sign when it rounds to 0.
+ * The fraction with at most that many decimals. Only the first digit cut off decides the rounding: 1.001 with one
+ * decimal and 'ceil' gives '1'. A small negative value can give '-0'.
  */
 export function toPrecisionText(
   fraction: FractionLike,

@@ -171,7 +171,7 @@ export function createExceptionGenerator(
   };
 }
 
-/** Offers `createExceptionGenerator` in a module store, with names from global flags or the platform. */
+/** Offers an exception generator in a module store, with names from global flags or the platform. */
 @Injectable('ExceptionGeneratorModule', { dependencies: [ModuleStroge] })
 export class ExceptionGeneratorModule {
   readonly exceptionGeneratorDefiner = createExceptionGenerator();

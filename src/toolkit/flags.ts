@@ -11,7 +11,7 @@ export interface FlagParamStack {
   setParam(instance: unknown, value: FlagValue): void;
 }
 
-/** The key under which classes of `registerInjectionFlag` can inject the flag's value. */
+/** The key under which classes that were passed to `registerInjectionFlag` can inject the flag's value. */
 export const FLAG_VALUE = Symbol('flag-value');
 
 const QUOTED = `"[^"]*"|'[^']*'`;

@@ -125,8 +125,8 @@ export class ProtoArrayDataPool<Items extends object = Record<PropertyKey, unkno
   }
 
   /**
-   * Removes the item from the object, or from its nearest ancestor that has the item. Stops at the first object without
-   * items of the category.
+   * Removes the item from the object, or from its nearest ancestor that has the item. Stops at the first object that
+   * never had an item of the category.
    */
   @bind
   remove<C extends keyof Items>(object: object, category: C, item: Items[C]): void {

@@ -17,7 +17,7 @@ export type Dependency = Class | string | symbol | { readonly key: ModuleKey; re
 export interface InjectableOptions<Dependencies extends readonly Dependency[]> {
   /** One instance for all stores. */
   readonly singleton?: boolean;
-  /** The groups that instances join; true means one group, with the module's own name. */
+  /** The groups that instances join besides those of the parent class. True means one group with the module's name. */
   readonly group?: boolean | GroupName | readonly GroupName[];
   /** The parameters of the constructor, in order. A subclass without this list takes that of its parent. */
   readonly dependencies?: Dependencies;
@@ -42,7 +42,7 @@ export enum InjectResolveMode {
 }
 
 export interface InjectOptions {
-  /** Reads as undefined if the store lacks the module, instead of throwing. */
+  /** Reads as undefined, instead of throwing, if the store lacks the module and doesn't build it. */
   readonly optional?: boolean;
   /** Looks into the store at every read; otherwise the first value stays. */
   readonly dynamics?: boolean;
@@ -175,7 +175,8 @@ export class ModuleStroge {
   // Masks
 
   /**
-   * Returns a view of this store in which the overlay's entries hide its own. Writing to the view changes this store.
+   * Returns a view of this store, in which the overlay's entries hide the store's. Writing to the view changes the
+   * store.
    */
   installMask(overlay: ModuleStroge): ModuleStroge {
     const view: ModuleStroge = Object.create(this, {
@@ -190,7 +191,7 @@ export class ModuleStroge {
     return view;
   }
 
-  /** Removes the given number of masks, and returns the store or view below them. */
+  /** Returns the store or view below the given number of masks. */
   uninstallMask(levels = 1): ModuleStroge {
     return levels > 0 && this[MASK_LEVEL] > 0 ? this[MASK_SELF].uninstallMask(levels - 1) : this;
   }
@@ -295,7 +296,8 @@ function readProperties(instance: object, moment: 'propertiesOnInit' | 'properti
 
 /**
  * Property decorator: reads the value from the store in which the object was resolved. Writing the property changes
- * that store, for everybody. Two classes may inject each other.
+ * that store, too, but not objects that have already read the value, unless they set `dynamics`. Two classes may inject
+ * each other.
  */
 export function Inject(
   target: ModuleKey,

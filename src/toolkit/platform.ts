@@ -69,7 +69,7 @@ export function hasDevFlag(name: string): boolean {
   return devFlags.has(name);
 }
 
-/** The base of our error classes. Builds shorten class names, so a class whose name matters overrides `name`. */
+/** An error with the name of its class. Builds shorten class names, so a class whose name matters overrides `name`. */
 export class CustomError extends Error {
   override get name(): string {
     return this.constructor.name;

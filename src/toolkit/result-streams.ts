@@ -53,7 +53,7 @@ export class OrderedResultList<T>
     return this.store(item, index);
   }
 
-  /** Adds an item that is only calculated when a consumer reaches it. */
+  /** Adds an item that is only calculated when a consumer needs it. */
   pushCalc(calculation: Calculation<T>, index = this.min_next_index): unknown {
     this.checkFree(index);
     let item: Promise<T> | undefined;
@@ -107,7 +107,7 @@ export class OrderedResultList<T>
     return this.emit('error', error);
   }
 
-  /** Ends the list. Waits for calculations, which only start when a consumer reaches them, and fails if one fails. */
+  /** Ends the list. Waits for calculations, which only start when a consumer needs them, and fails if one fails. */
   async done(): Promise<unknown> {
     if (this.is_done) return undefined;
     this._is_resolved = true;

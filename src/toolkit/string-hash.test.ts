@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { StringHashHelper } from './string-hash';
 
-it('hashes as the archive format does', () => {
+it('hashes with the table of the archive format', () => {
   const entries = [0, 1, 2, 256, 1279].map((index) => StringHashHelper.cryptTable[index] >>> 0);
   expect(entries).toEqual([0x55c636e2, 0x02be0170, 0x584b71d4, 0x76f8c1b1, 0x7303286c]);
   const hashes = [0, 1, 2, 3, 4].map((type) => StringHashHelper.hashString('abc', type));

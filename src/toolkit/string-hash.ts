@@ -1,4 +1,4 @@
-/** Computes a repeatable number from a text, with the hash function of the MPQ archive format. */
+/** Computes a repeatable number from a text, with a variant of the hash function of the MPQ archive format. */
 export class StringHashHelper {
   static readonly cryptTable = StringHashHelper.InitCryptTable();
   static readonly cryptTable_length = StringHashHelper.cryptTable.length;

@@ -1,5 +1,6 @@
 /**
- * An error whose message is written for the user, in the user's language. All other errors are shown as a general text.
+ * An error whose message is written for the user, in the user's language. Most other errors are shown as a general
+ * text.
  */
 export class UserFacingError extends Error {
   override readonly name = 'UserFacingError';

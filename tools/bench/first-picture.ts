@@ -9,7 +9,7 @@ import { buildSite } from '../build';
 import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
-/** On an idle machine, a wallet's assets appear after 300 ms, and the first page on a new phone after 600 ms. */
+// On an idle machine, a wallet's assets appear after 300 ms, and the first page on a new phone after 600 ms.
 
 const PORT = 4690;
 const DATA = 'dist/bench';
@@ -47,10 +47,10 @@ const operator = spawn(
 await new Promise((ready) => operator.stdout.once('data', ready));
 const browser = await chromium.launch({ executablePath: ensureChromium() });
 
+let line = Promise.resolve();
 /**
  * A proxy with 400 ms of delay and 1.5 Mbit/s in all: the browser's own throttling doesn't affect the request router.
  */
-let line = Promise.resolve();
 const slowLine = createServer((page) => {
   const asking = new Transform({
     transform: (part, _, done) => void sleep(400).then(() => done(null, part)),

@@ -9,7 +9,7 @@ type Parameters = Readonly<Record<string, unknown>>;
 const whole = (numerator: number) => ({ numerator: String(numerator), denominator: '1' });
 const weights = { balanceWeight: 5000, numberOfTransactionsWeight: 1 };
 
-/** Parameters that all chains of a generation share. */
+/** Parameters that all chains share. */
 const everywhere = {
   minTransactionFeePerByte: { numerator: 3, denominator: 1 },
   maxTransactionSize: 409600,
@@ -43,6 +43,7 @@ const homeChain = {
   blockPerRound: 50,
   whetherToAllowGeneratorContinusElections: false,
 };
+/** Parameters that all chains of a generation share. */
 export const shared: PerGeneration<Parameters> = { general, homeChain, dunmore: general };
 
 /** Parameters of each chain. Those of a network replace the `common` ones. */

@@ -17,7 +17,7 @@ export interface AppFacts {
   readonly isForStore: boolean;
 }
 
-/** Adds everything that this app needs to Capacitor's new Android project. */
+/** Adds everything that this app needs to Capacitor's Android project. */
 export async function completeAndroid(
   folder: string,
   needs: readonly PluginNeeds[],
@@ -124,7 +124,6 @@ const icon = resource(`<adaptive-icon ${ANDROID}>
     <monochrome android:drawable="@mipmap/ic_launcher_foreground" />
 </adaptive-icon>`);
 
-/** Capacitor and the privacy screen need the styles by these names. All pages have a light background. */
 function resourceFiles({ splashColor }: AppFacts, needs: readonly PluginNeeds[]): Record<string, string> {
   const folders = ['external-path', 'cache-path', ...needs.flatMap((need) => need.sharedFolders ?? [])];
   const splash = `
@@ -149,8 +148,8 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     'values-v29/app.xml': resource(`<resources>
     <color name="behind_page">#ffffff</color>
 </resources>`),
-    // Before Android 12, the splash screen fades out in the style of the running app, so that style needs its settings,
-    // too.
+    // Capacitor and the privacy screen need the styles by these names. The styles are light, like all pages. Before
+    // Android 12, the splash screen fades out in the style of the running app, so that style needs its settings, too.
     'values/styles.xml': resource(`<resources>
     <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
     <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">

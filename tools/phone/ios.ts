@@ -8,7 +8,7 @@ import { edit, put, replace } from './project-files';
 import { LANGUAGES, type Reason, reasons } from './reasons';
 import { editXcodeProject } from './xcode-project';
 
-/** Adds everything that this app needs to Capacitor's new iOS project. */
+/** Adds everything that this app needs to Capacitor's iOS project. */
 export async function completeIos(
   folder: string,
   needs: readonly PluginNeeds[],

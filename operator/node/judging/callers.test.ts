@@ -6,7 +6,7 @@ import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
 import { fundedChain } from '../testing/funded-chain';
 import { Story, type Step } from './story';
 
-// Hosts of each generation call the verifiers of transaction types with other arguments.
+// Hosts call the verifiers of transaction types with different arguments in each generation.
 
 const outcome = (work: Promise<unknown>) =>
   work.then(

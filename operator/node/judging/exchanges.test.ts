@@ -7,7 +7,7 @@ import { Story, type Step } from './story';
 const elections = ['general', 'dunmore'] as const;
 const withCertificates = ['general', 'homeChain'] as const;
 
-/** Gives Alice gold, a DApp and two names. */
+/** Gives Alice gold, a DApp, two names and, where they exist, a certificate. */
 function belongings({ chain: { source } }: Story): readonly Step[] {
   const { sourceChainName: chainName } = source;
   return [

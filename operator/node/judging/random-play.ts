@@ -119,7 +119,7 @@ export class RandomPlay {
     const [sums, owned] = [this.sums(), this.owned()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
-      // Transactions that fail even while they are made do not depend on the chain's state: skip them.
+      // Skips transactions that cannot even be made, for example because there is no gift yet to grab.
       const made = await this.anything().catch(() => undefined);
       if (made && transactions.every(({ signature }) => signature !== made.signature))
         transactions.push(made);
@@ -303,7 +303,7 @@ export class RandomPlay {
     return this.random.pick(found.filter((asset) => asset.assetType !== assetType));
   }
 
-  /** A random possession, if possible one that is in use. */
+  /** A random possession, if possible one that is not frozen and belongs to a player. */
   possession(kind: PossessionKind, id?: string) {
     const found = this.state.possessions.find(id ? { kind, id } : { kind });
     const all = this.everybody();
@@ -311,7 +311,7 @@ export class RandomPlay {
     return this.random.pick(open.length ? open : found);
   }
 
-  /** All indivisible things, with their owners. */
+  /** The players' indivisible things that are not frozen, each with its owner. */
   things(): { readonly item: Item; readonly by: string }[] {
     return Object.entries(holdingKinds).flatMap(([type, { word }]) =>
       this.state.possessions
@@ -331,8 +331,8 @@ export class RandomPlay {
   }
 
   /**
-   * One of the last transactions of a type to which others can respond, with its record and the signatures by which
-   * others name it.
+   * One of the last four transactions of this type, with its record and the signatures that an answer to it must
+   * contain.
    */
   async earlier<Key extends TransactionTypeKey>(key: Key) {
     const { host } = this.chain.node;

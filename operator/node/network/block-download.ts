@@ -9,15 +9,15 @@ import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
 import type { ChainNode } from '../chain-node';
 
-/** How many blocks are requested from one peer at a time. */
+/** The most blocks in a batch. Each batch comes from a single peer. */
 const BATCH_SIZE = 16;
 /** How many batches are fetched ahead of the reader. */
 const BATCHES_AHEAD = 16;
 /** How many batches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
 const BATCHES_PER_PEER = 4;
 /**
- * Milliseconds after which a second peer is asked for the batch that the reader waits for. Each kilobyte adds one more,
- * because two peers that send at once share an ordinary line, and take twice the time.
+ * Milliseconds after which a second peer is asked for the batch that the reader waits for. Each kilobyte of the batch
+ * adds a millisecond, because two peers that send at once share an ordinary line, and take twice the time.
  */
 const PATIENCE = 1000;
 const MOST_PATIENCE = 30_000;
@@ -28,7 +28,7 @@ const MOST_FAILURES = 3;
  */
 const LARGEST_HEADERS = 64 * 1024 * 1024;
 /**
- * The most bytes of blocks that are fetched ahead. Even a slow connection must deliver them before the peer counts as
+ * About how many bytes of blocks are fetched ahead. Even a slow connection must deliver them before the peer counts as
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
@@ -54,7 +54,7 @@ interface Batch {
   size?: number;
   /** Resolves once the headers are known to continue the chain. */
   readonly checked: PromiseOut;
-  /** Resolves once the headers of the previous batch are checked. Missing for the first batch. */
+  /** Resolves once the headers of the previous batch are checked. Missing if there is nothing to wait for. */
   readonly before?: PromiseOut;
   blocks?: readonly FetchedBlock[];
 }
@@ -130,7 +130,7 @@ export class BlockDownload {
     this.next = from;
   }
 
-  /** Waits for the next blocks, and returns them in their order. Returns undefined at the end. */
+  /** Returns the next blocks in their order, or undefined at the end. Throws if no peer delivers them. */
   async nextBlocks(): Promise<readonly FetchedBlock[] | undefined> {
     while (!this.isOver) {
       this.assign();
@@ -278,8 +278,8 @@ export class BlockDownload {
 
 /**
  * How many of a block's blobs to fetch in parallel. Small blobs take longer to ask for than to send. But other blocks
- * are fetched meanwhile, so blocks with few bytes of blobs get fewer requests. On Dunmore, headers do not tell these
- * bytes, and blobs come one by one.
+ * are fetched meanwhile, so blocks with few bytes of blobs get fewer requests. In the Dunmore generation, headers do
+ * not tell these bytes, and blobs come one by one.
  */
 function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transactions']): number {
   const share = blobSize / MOST_AHEAD;
@@ -287,7 +287,7 @@ function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transact
   return Math.floor(Math.min(MOST_BLOBS, MOST_BLOBS * share, length / share)) || 1;
 }
 
-/** The bytes of a block and its blobs. Dunmore's headers do not tell the size of the blobs. */
+/** The bytes of a block and its blobs. Headers of the Dunmore generation do not tell the size of the blobs. */
 function sizeOf({ payloadLength, blobSize = 0 }: BlockModel): number {
   return payloadLength + blobSize;
 }

@@ -11,7 +11,7 @@ import { BlockDownload } from './block-download';
 import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 
-/** Set it to test with a long chain: SYNC_BLOCKS=10000. */
+/** Set SYNC_BLOCKS=10000 to test with a long chain. */
 const { SYNC_BLOCKS } = process.env;
 const BLOCKS = Number(SYNC_BLOCKS ?? 200);
 

@@ -16,7 +16,7 @@ type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'> & {
 };
 
 export interface FollowerEvents {
-  /** Called when the chain has a new last block, with the peer that it came from. */
+  /** Called when the chain may have a new last block, with the peer whose announcement led to it. */
   readonly changed: (last: BlockModel, from: ChainChannel) => void;
   /** Called when a peer has sent something that no honest node would send. */
   readonly lied: (channel: ChainChannel, reason: unknown) => void;
@@ -32,8 +32,8 @@ const MOST_FAILURES = 5;
 const REPORTED_AGAIN_AFTER = 10 * 60_000;
 
 /**
- * Keeps a node's chain in step with the chains of its peers. First it fetches a peer's blocks, while the node goes on.
- * Then it changes the node's chain in one step, and undoes that if the blocks turn out to be wrong.
+ * Keeps a node's chain in step with the chains of its peers. While it fetches blocks, the node goes on. Blocks that
+ * replace the node's own are added in one step, which is undone if one of them turns out to be wrong.
  */
 export class ChainFollower {
   /** The last block that each peer has announced, until it is handled. */
@@ -73,10 +73,11 @@ export class ChainFollower {
     for (let next = this.heard.get(channel); next; next = this.heard.get(channel)) {
       this.heard.delete(channel);
       try {
-        // Keeps the blobs of the peer's blocks until these blocks are in the chain, or refused.
+        // Keeps the blobs of the peer's blocks until these blocks are in the chain, or ten minutes longer if they are
+        // refused.
         await this.node.blobs.use([], () => this.compare(channel, next!), true);
       } catch (error) {
-        // The peer has gone or is slow, or this node has moved on meanwhile.
+        // For example, the peer is slow, or this node has moved on meanwhile.
         log('%s is not followed: %o', channel.address, error);
         void this.retryLater(channel, next);
         if (this.node.isOwnFailure(error))
@@ -86,7 +87,7 @@ export class ChainFollower {
     this.busy.delete(channel);
   }
 
-  /** Asks a busy peer again after a pause, because its next announcement may be long in coming. */
+  /** Asks the peer again after a pause, because its next announcement may be long in coming. */
   private async retryLater(channel: ChainChannel, announced: Announcement): Promise<void> {
     const { failures = 0, height, signature } = announced;
     if (failures === MOST_FAILURES) return;
@@ -135,7 +136,7 @@ export class ChainFollower {
     console.error(`${trouble}: ${detail}`);
   }
 
-  /** Returns a check for headers that follow this block. It is made before their transactions are fetched. */
+  /** Returns a check for headers that follow this block, to be run before their transactions are fetched. */
   private checkerAfter(base: BlockModel): HeaderCheck {
     const headers = new HeaderChain(this.node, base);
     return async (header, channel) => {

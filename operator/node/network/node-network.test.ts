@@ -37,7 +37,7 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and drops a peer that fo
   const farewell = vi.fn();
   await connectToPeer(url, (endpoint) => (forger = endpoint));
   forger.onClose(farewell);
-  // Sends forged answers to all requests that the first node could send to the second, before the true answers come.
+  // Sends forged answers to requests that the first node may send to the second, before the true answers come.
   const forge = () => {
     for (const cmd of [ChannelCommand.QUERY_BLOCK_RETURN, ChannelCommand.READ_BLOB_RETURN]) {
       for (let req_id = 1; req_id < 5; req_id++) {

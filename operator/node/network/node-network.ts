@@ -158,7 +158,7 @@ export class NodeNetwork {
 
   // Transactions
 
-  /** Adds a transaction to the waiting ones, and sends it to the peers. Throws only if the chain refuses it. */
+  /** Adds a transaction to the waiting ones, and sends it to the peers. Throws if this node does not accept it. */
   async send(transaction: Transaction): Promise<void> {
     await this.node.accept(transaction);
     this.group.fastBroadcastTransaction(transaction).catch((error: unknown) => log('%o', error));
@@ -187,8 +187,8 @@ export class NodeNetwork {
   private async fetchAndSend(transaction: Transaction, channel: ChainChannel): Promise<void> {
     const size = transaction.getBlobSize();
     const others = this.fetching.get(channel) ?? 0;
-    // Refuses the payment, because a peer sends nothing at all for a while after the answer "busy". The peer offers the
-    // payment again with its next reminder, or it comes with a block.
+    // Refuses the payment, because a peer sends no payments at all for a while after the answer "busy". The peer offers
+    // this one again with its next reminder, or it comes with a block.
     if (size && others && others + size > MOST_BLOBS) throw new Error('Finish the other blobs first');
     this.fetching.set(channel, others + size);
     try {
@@ -208,7 +208,7 @@ export class NodeNetwork {
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
 
-  /** Makes a block in each slot that belongs to one of the forgers, until the node stops. */
+  /** Until the node stops, makes a block in each slot of the forgers, except while it catches up. */
   async forge(forgers: Forgers): Promise<void> {
     const { time } = this.node.core;
     while (!this.isStopped) {

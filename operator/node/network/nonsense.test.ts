@@ -31,9 +31,9 @@ function connect(): [near: ReturnType<NodeNetwork['add']>, far: ChainChannelEndp
   return [network.add(near, 'somebody'), far];
 }
 
-/** Requests as an honest peer sends them, which the test then damages. */
 const { height, signature, timestamp, generatorPublicKey, previousBlockSignature } = block;
 const place = { height: 2, tIndex: 0, length: 1 };
+/** Requests as an honest peer sends them, which the test then damages. */
 const requests: Record<CommandName, object> = {
   QUERY_TRANSACTION: { query: { minHeight: 1, limit: 10 }, sort: { tIndex: 1 } },
   INDEX_TRANSACTION: { query: { signature: transfer.signature }, sort: {} },
@@ -66,7 +66,7 @@ it(
   `keeps working while damaged messages arrive for ${SECONDS} s, seed ${SEED}`,
   async () => {
     const random = new SeededRandom(SEED);
-    /** Changes, removes, doubles or inserts bytes in one to four places. */
+    /** Changes, removes, doubles or inserts bytes in up to four places. */
     const damage = (bytes: Uint8Array) => {
       let parts = Uint8Array.from(bytes);
       for (let n = random.below(5); n > 0; n--) {

@@ -7,7 +7,7 @@ import type { ChainChannelEndpoint } from '#chain-core/node';
 
 /** Bytes of the largest message: a hundred transactions of the largest size, and some room. */
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
-/** The most bytes that may wait for peers which send requests but do not read the answers. */
+/** The most bytes that may wait for one peer, which may send requests but not read the answers. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
 const MOST_UNSENT_TO_ALL = 4 * MOST_UNSENT;
 const MOST_PEERS = 100;

@@ -79,7 +79,7 @@ export class FundedChain<Name extends string> {
   }
   private readonly initialForgers = forgersOf(this.node);
 
-  /** Makes the next block by all rules. Throws if a transaction is refused. */
+  /** Makes the next block by all rules, then throws if that has refused a transaction. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {
     const { block, refused } = await this.forgeAccepted(transactions);
     const reasons = [...refused.values()];
@@ -88,7 +88,7 @@ export class FundedChain<Name extends string> {
   }
 
   /**
-   * Makes the next block with the transactions that the chain accepts. Returns the reasons for refusing the others, by
+   * Makes the next block from the waiting transactions and these. Returns the reasons for refusing some of them, by
    * signature.
    */
   async forgeAccepted(transactions: readonly Transaction[]) {
@@ -116,7 +116,7 @@ export class FundedChain<Name extends string> {
   /**
    * Signs a transaction for the next block.
    * @param record the type's own data; some types have none
-   * @param changes values for other fields than by default
+   * @param changes values that replace the defaults of the fields around the record
    * @param payKeys the keys of the account's pay password, if it has one
    */
   async create(

@@ -18,7 +18,7 @@ export type BlockBody = Pick<BlockModel, 'version' | 'height' | 'timestamp' | 'p
 /** Encoded bytes of a signature: a key, a length, and 64 bytes. */
 const SIGNATURE_FIELD = 66;
 
-/** Checks of a block that don't need the chain's state. */
+/** Checks of a block. Only `isBlockAlreadyExist` needs the chain's state. */
 @Injectable('commonBlockVerify', {
   dependencies: ['config', BlockHelper, BaseHelper, TransactionCore, HostHelpers],
 })
@@ -83,7 +83,7 @@ export class CommonBlockVerify {
     if (!this.config.generation.delegates) this.verifyLimit('block size', size, this.config.maxBlockSize);
   }
 
-  /** Only the home chain limits the size of a block's blobs. */
+  /** Checks the size of a block's blobs on the home chain. Elsewhere, only the node that makes the block does so. */
   verifyBlockBlobSize({ blobSize }: Pick<BlockModel, 'blobSize'>): void {
     if (!this.config.generation.delegates)
       this.verifyLimit('block blob size', blobSize, this.config.maxBlockBlobSize);

@@ -5,15 +5,18 @@ import type {
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { QueneEventEmitter } from '#toolkit/emitters';
 
-/** Values from the host for a block that is being made. At a replay, they must be the same as in the block. */
+/**
+ * Values from the host for a block that is being made. At a replay, the transactions' indexes and `assetPrealnum` must
+ * be the same as in the block.
+ */
 export interface BlockEmitterHooks {
   /** The name under which the block's statistics are kept. */
   readonly taskname?: string;
-  /** The reward, where it does not follow from the height alone. */
+  /** The reward. Required on the home chain, where other nodes accept only `basicRewards`. */
   blockRewardsGetter?(height: number): string;
-  /** A lower limit for the block's blobs than the chain's. */
+  /** The host's own limit for the size of the block's blobs, if it is lower than the chain's. */
   customMaxBlobSizeGetter?(): number;
-  /** The transaction's index in the chain. */
+  /** The transaction's index in the chain; on Dunmore, in its block. */
   tIndexGetter?(record: TransactionInBlock): number;
   /** The next transaction's index, for a block without transactions. */
   startTindexGetter?(): number;

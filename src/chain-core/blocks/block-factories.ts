@@ -37,7 +37,7 @@ export class CommonBlockFactory extends BlockFactoryBase {
   }
 }
 
-/** The last block of a round, which also lists the forgers of the next one. */
+/** Makes and replays the last block of a round, which also lists the forgers of the next round. */
 @Injectable('roundEndBlockFactory')
 export class RoundEndBlockFactory extends BlockFactoryBase {
   protected readonly kind = BlockType.ROUNDEND;

@@ -27,7 +27,7 @@ export class BlockTickerBase {
   @Inject(BlockHelper) protected readonly blockHelper!: BlockHelper;
   @Inject(HostHelpers) protected readonly hosts!: HostHelpers;
 
-  /** Works for blocks of every kind and generation. */
+  /** Returns undefined. `BlockRewardTicker` returns the figures of the round. */
   async tick(
     block: BlockModel,
     blockGetter?: BlockGetterHelper,

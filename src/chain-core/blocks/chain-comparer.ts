@@ -131,7 +131,7 @@ export class ChainComparer {
   }
 
   /**
-   * Compares the hash over all balances that a block of the home chain changed. A block without changes has no hash.
+   * Compares the hash over the changes of balances by a block of the home chain. A block without changes has no hash.
    */
   async compareAssetChange(
     height: number,

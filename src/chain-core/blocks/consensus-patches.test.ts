@@ -49,7 +49,7 @@ it('changes nothing on chains without patches', async () => {
 });
 
 it.each([
-  // height, version of the chain
+  // Chain, network, height, version, registerChainMinChainAsset, numerator of maxMultipleOfAssetAndMainAsset
   ['orvane', 'b', 144485, 1, '7', undefined],
   ['orvane', 'b', 144486, 2, '7', '100000'],
   ['orvane', 'b', 236300, 3, '0', '100000'],

@@ -43,7 +43,7 @@ export abstract class ConsensusPatch {
   }
 
   /**
-   * Calls `onReach` and `onFall` each time the chain crosses the height. Calls `onReach` at once if the chain has
+   * Calls `onReach` or `onFall` each time the chain crosses the height. Calls `onReach` at once if the chain has
    * already reached the height.
    */
   planAfterHeight(height: number, onReach: () => void, onFall: () => void): void {

@@ -12,12 +12,12 @@ export type DunmoreVersion = keyof typeof onMainNet;
 
 type Chain = Pick<ChainConfig, 'chainName' | 'bnid' | 'generation'>;
 
-/** 0 on all other chains of this generation: they have had all rules from the start. */
+/** Returns 0 except for Dunmore's main net: the generation's other chains have had the rules from the start. */
 export function beginOfVersion(version: DunmoreVersion, { chainName, bnid }: Chain): number {
   return chainName === 'orvane' && bnid === 'b' ? onMainNet[version] : 0;
 }
 
-/** Whether the version's rules apply at this height. Always true for other generations. */
+/** Whether the version's rules apply at this height. Always true outside Dunmore's main net. */
 export function hasRulesOf(version: DunmoreVersion, height: number, chain: Chain): boolean {
   return chain.generation.name !== 'dunmore' || height >= beginOfVersion(version, chain);
 }

@@ -172,7 +172,7 @@ export class BlockForkChecker {
     if (ours.blockParticipation !== theirs.blockParticipation) {
       return ours.blockParticipation > theirs.blockParticipation ? KEEP : FORK;
     }
-    // A block with fewer transactions can still win by its fees.
+    // If our block has fewer transactions, it can still win by its fees.
     if (ours.numberOfTransactions > theirs.numberOfTransactions) return KEEP;
     if (ours.totalFee !== theirs.totalFee) return ours.totalFee > theirs.totalFee ? KEEP : FORK;
     if (ours.signature === theirs.signature) return MERGE;
@@ -213,7 +213,8 @@ export class BlockForkChecker {
   // Searching
 
   /**
-   * Finds the last common block of both chains: searches this round first, then compares the hashes of earlier rounds.
+   * Finds the last common block of both chains: searches the round of `height` first, then compares the hashes of
+   * earlier rounds.
    */
   async findNearestSameBlock(
     height: number,

@@ -133,8 +133,8 @@ export class GenerateBlockCore {
   }
 
   /**
-   * Refuses a transaction that doesn't fit into the block. Above 95 % of a limit, tells the host, which should then
-   * bring no more transactions.
+   * Refuses a transaction that doesn't fit into the block. Above 95 % of a limit, tells the host, which can then
+   * stop bringing transactions.
    */
   async checkRoom(payloadLength: number, blobSize: number, emitter?: BlockEmitter): Promise<void> {
     const { maxBlockSize, maxBlockBlobSize, maxBlobSizePerBlock } = this.config;

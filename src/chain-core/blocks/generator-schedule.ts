@@ -105,7 +105,7 @@ export class BlockGeneratorCalculator {
           if (cursor > toTimestamp) return;
         }
       }
-      // If all have had their turn, nobody can forge in the rest of the window.
+      // Without candidates, nobody can forge in the rest of the window.
       cursor = end;
       if (offline) onWindowPassed?.(window, offline.get(window) ?? []);
     }
@@ -166,7 +166,7 @@ export class BlockGeneratorCalculator {
     return new EasyMap((address) => addressKey(address, seed, isReduced));
   }
 
-  /** Reads everything on which the schedule after the block depends. */
+  /** Reads what the schedule after the block depends on, except earlier rounds: see `candidatesOf`. */
   private async readRound(lastBlock: Place, { blockGetterHelper: getter, blockCache = {} }: ScheduleOptions) {
     const { height } = lastBlock;
     const { blockPerRound, forgeInterval } = this.config;
@@ -176,7 +176,7 @@ export class BlockGeneratorCalculator {
     const roundEnd = await read(Math.max(1, height - (height % blockPerRound)));
     const grid: SlotGrid = { reference: roundEnd.timestamp, blockPerRound, forgeInterval };
     const last = await read(height);
-    /** The accounts that have already had a turn, by window, whether they made a block or not. */
+    /** The accounts that have already had a turn, by window. On the home chain, only those that made a block. */
     const served = new EasyMap<number, Set<string>>(() => new Set());
     for (let at = height; at % blockPerRound > 0; at--) {
       const block = await read(at);
@@ -206,7 +206,8 @@ export class BlockGeneratorCalculator {
   ): Promise<string[]> {
     const { generation, blockPerRound, genesisBlock } = this.config;
     // If a round isn't complete after its first window, chains with delegates continue it with the forgers of earlier
-    // rounds. If no earlier round is left, all chains take the forgers listed in the genesis block.
+    // rounds, one round further back for each window. Once this leads to round 1, all chains take the forgers listed in
+    // the genesis block.
     const earlier = round - window;
     let candidates = elected;
     if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as BlockModel);

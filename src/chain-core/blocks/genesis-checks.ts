@@ -4,7 +4,7 @@ import { gainedParameters } from '#chain-core/model/genesis-fields';
 
 type Parameter = keyof typeof gainedParameters;
 
-/** In the order of the versions that brought them. */
+/** The check of each parameter, in the order of the versions that brought the parameters. */
 const checks = {
   maxMultipleOfAssetAndMainAsset: 'isPositiveBigFloatNotContainZero',
   maxVotesPerBlock: 'isNaturalNumber',

@@ -7,7 +7,7 @@ type Milestones = Pick<ChainConfig, 'milestones' | 'genesisAmount'>;
 
 /**
  * Calculates rewards of blocks, and the supply that they add up to. A reward applies up to and including the height of
- * its milestone. The home chain has no milestones: all its blocks have the same reward.
+ * its milestone. Throws on the home chain, which has no milestones: all its blocks have the same reward.
  */
 @Injectable('milestonesHelper', { dependencies: ['config', BaseHelper] })
 export class MilestonesHelper {

@@ -11,7 +11,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
   private readonly _patchVersionMap = new Map<string, number>();
   private _lastConsensusVersion = 1;
   private _lastPatchEffectiveHeight = 1;
-  /** Resolves when all patches are installed. `changeHeight` waits for this. */
+  /** Resolves when all patches are installed, or one has failed. `changeHeight` waits for this. */
   private readonly _isPatchReady = new PromiseOut();
 
   constructor(
@@ -44,7 +44,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     for (const patch of this.patches()) patch.changeHeight(height);
   }
 
-  /** The height from which the chain has this version. */
+  /** The height from which the chain has this version. An unknown version gets the height of the last patch. */
   async getPatchEffectiveAfterHeightByVersion(version: number): Promise<number> {
     if (version <= 1) return 0;
     await this._isPatchReady.promise;
@@ -60,7 +60,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
       const latest = new Map(patches.map(({ name, version }) => [name, version]));
       for (const patch of patches) await this.upgrade(patch, latest.get(patch.name)!);
     } catch (failure) {
-      // Without a listener the node would go on under the old rules, and nobody would know why it forks.
+      // Also logged: the node may go on under the old rules, and without a listener nobody would know why it forks.
       console.error('A change of the consensus rules could not be installed:', failure);
       this.emit('error', failure);
     }

@@ -12,7 +12,7 @@ export interface RecommendedDelegatesOptions {
   /** The number of past rounds whose blocks are counted. */
   readonly numberOfRounds: number;
   readonly minBeSelectProductivity: FractionLike;
-  // The part of all candidates that is recommended for each merit: productivity, forged blocks, transactions, votes
+  // The share of all candidates that is recommended for productivity, forged blocks, transactions and votes
   readonly productivityPercent: FractionLike;
   readonly forgedBlocksPercent: FractionLike;
   readonly applyTxPercent: FractionLike;
@@ -208,7 +208,7 @@ export class RecommendedDelegatesCalculator {
     });
   }
 
-  /** Joins the lists in random order, so that not everybody sees the same delegate first. */
+  /** Joins the lists and shuffles the result, so that no delegate always comes first. */
   hybridArray(...lists: readonly string[][]): string[] {
     const mixed = lists.flat();
     for (let i = mixed.length; i > 0; i--) {

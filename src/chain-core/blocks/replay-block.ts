@@ -122,7 +122,7 @@ export class ReplayBlockCore {
     return records;
   }
 
-  /** The block's signature covers only these figures, not the transactions themselves. So both must match. */
+  /** Of the transactions, the block's signature covers only these figures. So the transactions must match them. */
   private comparePayload(block: BlockModel, info: PayloadInfo, records: readonly Uint8Array[]): void {
     const section = payloadSection(block);
     // A block may come without its transactions, but not with different ones.

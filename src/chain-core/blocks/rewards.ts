@@ -24,7 +24,7 @@ export interface VotingSplit {
   /** `blockFee` and `blockReward` together. */
   readonly reward: bigint;
   readonly vrewards: bigint;
-  /** What rounding leaves of the pool. */
+  /** Always 0: `shareAmongVoters` calculates what rounding leaves of the pool. */
   readonly vrewardsRemaining: bigint;
 }
 

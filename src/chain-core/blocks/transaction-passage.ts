@@ -138,8 +138,8 @@ export class TransactionPassage {
   }
 
   /**
-   * Senders owe a proof of work for all but their first transaction in a block. So a transaction without one may pass
-   * in a later block.
+   * On chains with delegates, senders owe a proof of work for all but their first transaction in a block. So a
+   * transaction without one may pass in a later block.
    */
   async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;

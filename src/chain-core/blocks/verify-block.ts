@@ -10,7 +10,7 @@ import { compareField, ensureSame } from './chain-comparer';
 import { Payload } from './payload';
 import { mismatch } from './wordings';
 
-/** Runs all checks of a peer's block that need no state of the chain. */
+/** Checks a peer's block without the state of the chain. The replay checks its transactions. */
 @Injectable('verifyBlockCore', { dependencies: ['config', BaseHelper, TransactionCore, CommonBlockVerify] })
 export class VerifyBlockCore {
   constructor(
@@ -55,7 +55,7 @@ export class VerifyBlockCore {
     this.commonBlockVerify.verifyBlockBlobSize(block);
   }
 
-  /** Checks signatures and payload of a genesis block's transactions: no replay does that for a genesis block. */
+  /** Checks signatures and payload of a genesis block's transactions: hosts apply this block without a replay. */
   async verifyBlockTransactions(block: BlockModel): Promise<void> {
     const payload = new Payload();
     for (const [i, { transaction }] of block.transactions.entries()) {

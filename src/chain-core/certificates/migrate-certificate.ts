@@ -50,8 +50,8 @@ interface Countersigning {
 export interface MigrateChainBaseConfig extends MigrateChainInfo {
   readonly generatorPublicKey: string;
   /**
-   * The authorities of the chain, together with the account that made its first block. A home chain has generators
-   * instead of delegates.
+   * These accounts are authorities of the chain, and so is the account that made its first block. A home chain has
+   * generators instead of delegates.
    */
   readonly genesisDelegates?: readonly string[];
   readonly genesisGenerators?: readonly string[];
@@ -173,7 +173,10 @@ export class MigrateCertificateHelper {
 
   // Verifying
 
-  /** Without options, verifies only the certificate itself and its sender's signature. */
+  /**
+   * Without options, verifies only the certificate itself and its first signature. Doesn't check whether this signature
+   * is from the account in `fromId`.
+   */
   async verifyMigrateCertificate(
     certificate: MigrateCertificate,
     options: MigrateCertificateVerifyOptions = {},
@@ -242,8 +245,9 @@ export class MigrateCertificateHelper {
   }
 
   /**
-   * Refuses a certificate that names another chain, or one that no authority of this chain has signed.
+   * Refuses a certificate that names another chain. Doesn't verify signatures.
    * @param label "fromChain" or "toChain".
+   * @param authority who has signed for the chain, if somebody has. Must be one of the chain's authorities.
    */
   async checkChainInfo(
     label: string,

@@ -117,7 +117,7 @@ const converter = {
   fromAuthSignature: signature('fromAuthSignature'),
   toAuthSignature: signature('toAuthSignature'),
 
-  /** The id of the certificate: a chain accepts each one only once. */
+  /** The id of the certificate. A chain accepts each id only once. */
   getUUID: ({ fromAuthSignature }: MigrateCertificate): string =>
     converter.fromAuthSignature.decode(fromAuthSignature).signature,
 };

@@ -42,7 +42,7 @@ const operations = {
 
 type Operation = keyof typeof operations;
 
-/** All operations of the host. A caller can pass a getter as the last argument, to ask this getter instead. */
+/** The operations in the table. A getter passed after as many arguments as the table says replaces the host's. */
 type Forwarder = {
   readonly [Name in Operation]: (
     ...args: [...Parameters<AccountGetterHelper[Name]>, getter?: AccountGetterHelper]

@@ -6,7 +6,7 @@ import { HostHelpers } from './host-helpers';
 import { BlobStorage, type BlobRange } from './blob-helper';
 import type { BlobDownload, BlobReference, BlobSha256Reader } from './host-modules';
 
-/** The number of bytes in one response. */
+/** How many bytes a reader should ask for at once. */
 const CHUNK_SIZE = 1024 * 1024;
 
 interface OpenedDescriptor {

@@ -256,7 +256,7 @@ export interface BlockGetterHelper {
     delegate: string,
     height: number,
   ): MaybePromise<{ readonly address: string; readonly equity: bigint }[]>;
-  /** Returns all votes, by voter and delegate. */
+  /** Returns the votes of the current round, by voter and delegate. */
   getVoteRecords(): MaybePromise<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
 
   // Optional. Without the first two functions, the core reads whole blocks instead.

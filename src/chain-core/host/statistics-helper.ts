@@ -64,7 +64,7 @@ export class StatisticsHelper {
     return configs.find((config) => config !== this.config) ?? this.config;
   }
 
-  /** Makes the statistics count all events of the emitter. Returns undefined if they already do. */
+  /** Makes the statistics count the events of the emitter. Returns undefined if they already do. */
   bindApplyTransactionEventEmiter(
     emitter: Pick<QueneEventEmitter, 'on'>,
     info: BlockStatisticsInfo,

@@ -145,9 +145,7 @@ export const MACRO_INPUT = numbered(
   'calc',
 );
 
-/**
- * Peers expect the first five fields under these numbers. The signatures need numbers below 16, like those of a block.
- */
+/** Peers expect the first five fields under these numbers. */
 export const TRANSACTION_IN_BLOCK = numbered(
   '_trs_base_type',
   '_trs_bytes',

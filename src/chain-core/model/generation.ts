@@ -1,6 +1,6 @@
 /**
- * The chain core supports chains of three generations. They share all classes and functions. Tables with one entry for
- * each of these names contain the differences that peers can see.
+ * The chain core supports chains of three generations. They share nearly all classes and functions. The differences are
+ * in tables with one entry for each of these names, and in functions that check the name.
  */
 export type GenerationName = 'general' | 'homeChain' | 'dunmore';
 
@@ -9,8 +9,8 @@ export type PerGeneration<T> = Readonly<Record<GenerationName, T>>;
 export interface Generation {
   readonly name: GenerationName;
   /**
-   * Delegates forge, and transactions carry a proof of work. On the home chain, generators forge, and there is no such
-   * proof.
+   * Delegates forge, and transactions may need a proof of work. On the home chain, generators forge, and there is no
+   * such proof.
    */
   readonly delegates: boolean;
   readonly certificates: boolean;

@@ -17,7 +17,7 @@ class Sampler {
 
   constructor(
     readonly full: boolean,
-    /** The values of fields whose bytes contain a message, by field name. */
+    /** Fixed values by field name, such as the bytes of a message inside the message. */
     private readonly embedded: Record<string, unknown> = {},
   ) {}
 

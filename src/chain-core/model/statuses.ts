@@ -6,7 +6,7 @@ export const STATUS = {
   FREE: 0,
   /** The account can't receive anything. */
   CLOSED: 1,
-  /** The account can't send anything, and can only receive the main asset. */
+  /** The account can't send anything. Except on the home chain, only the main asset can be transferred to it. */
   SILENT: 16,
   /** The account can neither send nor receive; a holding can't change its owner. */
   FROZEN: 17,

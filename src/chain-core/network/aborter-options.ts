@@ -36,12 +36,12 @@ export class SleepPromiseOut<T = void> extends PromiseOut<T> {
 
 /** The ways to end a request or a group's task early. The first one wins. */
 export interface AborterOptions<Context = never> {
-  /** If true, all other options are ignored, and nothing ends the work early. */
+  /** If true, all other options are ignored. */
   readonly disabledAborterOptions?: boolean;
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
   /** In milliseconds from now. */
   readonly timeout?: number | ((context: Context) => number);
-  /** In milliseconds of the chain's clock. */
+  /** In milliseconds since 1970, by the chain's clock. */
   readonly deadlineTime?: number;
   readonly timeoutException?: Error | ((context: Context) => unknown);
   readonly rejected?: PromiseLike<unknown>;
@@ -81,7 +81,7 @@ export class RequestAborter {
     return out;
   }
 
-  /** Unhooks finished work: a long-lived `result` must not keep all of it in memory. */
+  /** Makes `out` fail if `result` fails. Unhooks finished work: a long-lived `result` must not keep it in memory. */
   _bindRejectedToPromiseOut(result: PromiseLike<unknown>, out: PromiseOut): void {
     hookThen(result, undefined, out.reject);
     out.onFinished(() => unhookThen(result, undefined, out.reject));

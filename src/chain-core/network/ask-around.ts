@@ -9,7 +9,7 @@ import { reportedFailure } from './reported-failure';
 
 const { AbortException, NoFoundException } = moduleExceptions('CHANNEL', 'AskAround');
 
-/** A message about the progress, for the user of a group. */
+/** A message about the progress, in the lists of the `…Verbose` methods. */
 export interface Progress {
   readonly type: 'success' | 'info' | 'warn';
   readonly value: string;

@@ -78,7 +78,7 @@ export function matchesQuery(record: TransactionInBlock, query: TransactionQuery
   );
 }
 
-/** The transaction, and all that take effect with it. */
+/** The transaction, and all that it carries. */
 function withCarried(transaction: Transaction): Transaction[] {
   return [transaction, ...transaction.carried.flatMap(withCarried)];
 }

@@ -13,7 +13,7 @@ import type { RequestLimitInfo, RequestLimitStrategy } from './request-limits';
 
 const { NoFoundException } = moduleExceptions('CHANNEL', 'ChainChannelBase');
 
-/** Events for the host while it serves a peer. */
+/** The events of a channel, for its host. */
 export interface ChannelEvents extends ServingEvents {
   /** Handlers return a `ResponseLimitConfig` or undefined. */
   onGetResponseLimitConfig: { readonly cmd: ChannelCommand; readonly requestLimitInfo?: RequestLimitInfo };
@@ -55,7 +55,7 @@ export abstract class ChainChannelBase extends WildcardQueneEventEmitter<Channel
 
   abstract findBlock(query: BlockQuery): Promise<BlockModel | undefined>;
 
-  /** Returns a getter that reads the peer's chain like the host's own. All calls return the same getter. */
+  /** Returns a getter that finds the peer's blocks. All calls return the same getter. */
   toBlockGetterHelper({ maxHeight, lastBlock }: KnownEnd = {}): PeerBlockGetter {
     const getter = (this.blockGetter ??= this.makeBlockGetter());
     if (this.baseHelper.isPositiveFloatNotContainZero(maxHeight)) getter.maxHeight = maxHeight!;

@@ -76,7 +76,7 @@ describe('the members of a group', () => {
     const waiting = request().catch((error: Error) => error.message);
     expect(granted).toEqual(['a', 'b']);
     expect(group.workCounts.get(a.channel)).toBe(1);
-    // Two peers are busy and one request waits: after three seconds, one peer gets a second request.
+    // Two peers are busy and one request waits: after five seconds, one peer gets a second request.
     vi.spyOn(Math, 'random').mockReturnValue(0.6);
     await vi.advanceTimersByTimeAsync(2999);
     expect(granted).toHaveLength(2);

@@ -29,7 +29,7 @@ export class ChainChannelGroup extends GroupLists {
     return Resolve(ChainChannelGroup, own);
   }
 
-  /** Returns the block from the first peer that has it. Undefined if none has it in time. */
+  /** Returns the block from the first peer that has it. Undefined if none sends it in time, or after some failures. */
   async queryBlock(query: BlockQuery, options: RunOptions = {}): Promise<BlockModel | undefined> {
     const { height } = query;
     const filter: ChannelFilter = ({ maybeHeight }) => height === undefined || maybeHeight >= height;
@@ -58,7 +58,7 @@ export class ChainChannelGroup extends GroupLists {
         ask: (channel) => channel.queryBlock(query, requestOptions),
         take: ({ someBlock }, { maybeHeight }): { block?: BlockModel } | undefined => {
           if (someBlock) return { block: someBlock.block };
-          // If a peer with the whole chain lacks the block, it doesn't exist.
+          // If a peer with the whole chain lacks the block, no other peer is asked.
           return maybeHeight >= this.maybeHeight ? {} : undefined;
         },
         patience: Math.min(Math.max(this.size, 2), 5),

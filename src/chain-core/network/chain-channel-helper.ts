@@ -36,7 +36,7 @@ const places: Partial<Record<MessageName, string>> = {
   GetTransactionInBlockReturn: 'boxGetTransactionInBlockReturn',
 };
 
-/** Messages for which exceptions of the decoder are passed on. For all others, they become `INVALID_PARAMS`. */
+/** Messages for which the decoder's refusals are passed on. All other errors of the decoder become `INVALID_PARAMS`. */
 const passingOn: readonly MessageName[] = [
   'DownloadTransactionArg',
   'NewTransactionArg',

@@ -37,7 +37,7 @@ export type RequestArguments<Name extends CommandName> = [
   options?: RequestOptions,
 ];
 
-/** The channel to one peer, for requests in both directions. A host's subclass can know what its peers can do. */
+/** The channel to one peer, for requests in both directions. */
 @Injectable('chainChannel', { dependencies: ['endpoint', 'refuseTime'] })
 export class ChainChannel extends ChannelServer implements Capabilities, BlobSource {
   /** Makes a channel. Services that all channels share are made only once, in `modules`. */
@@ -186,7 +186,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return answer;
   }
 
-  /** Doesn't wait for an answer. Returns 1 if it was sent, 0 if the peer can't take it or was recently too busy. */
+  /** Doesn't wait for an answer. Returns 0 without sending if the peer takes no transactions, or was recently busy. */
   async fastBroadcastTransaction(transaction: Transaction | TransactionJson): Promise<0 | 1> {
     if (this.isRefusePushNewTransaction) return 0;
     const [cmd, binary] = await this.initBroadcastTransactionArg(transaction);

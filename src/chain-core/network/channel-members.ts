@@ -33,7 +33,7 @@ export type TaskHelpers = Pick<
 /** A named group of peers: its members, what they can do together, and the tasks that they share. */
 export abstract class ChannelMembers extends ChainChannelBase implements Members {
   readonly chainChannelSet = new Set<ChainChannel>();
-  /** How many requests each peer works on, for all tasks. */
+  /** For how many tasks each peer is working. */
   readonly workCounts = new WeakMap<ChainChannel, number>();
   private readonly changes = new EventEmitter<GroupEvents>();
   private readonly closeListeners = new WeakMap<ChainChannel, () => void>();

@@ -18,8 +18,8 @@ interface Command {
   readonly argument: MessageName;
   readonly answer: MessageName;
   /**
-   * The ability that a peer needs for this request. Without it, the request isn't sent, and fails with `refusal`. For
-   * blobs, the peer must support the hash algorithm instead.
+   * The ability that a peer needs for this request. Without it, `ChainChannel` doesn't send the request, but answers it
+   * with `refusal`. For blobs, the peer must support the hash algorithm instead.
    */
   readonly can?: keyof Capabilities;
   readonly refusal?: ErrorKey | { readonly text: string };

@@ -16,7 +16,7 @@ const { error: logError, TimeOutException } = moduleExceptions('CHANNEL', 'Chain
 
 export interface RunOptions extends GroupAborterOptions {
   readonly channelFilter?: ChannelFilter;
-  /** Fails if there is no peer. Otherwise it waits for one. */
+  /** If true, the run fails when there is no peer. By default, it waits for one. */
   readonly abortWhenNoChainChannel?: boolean;
 }
 
@@ -159,7 +159,7 @@ export abstract class GroupLists extends GroupBroadcasts {
       answer: ChannelCommand.DOWNLOAD_TRANSACTION_RETURN,
     } as const;
     const places = placesIn(ranges);
-    // About 70 % of what peers allow.
+    // About 70 % of the highest limit among the peers.
     const batchSize = Math.max(1, Math.ceil((this.limitDownloadTransactions || 1) / Math.SQRT2));
     let next = places.next();
     return this.fillList('downloadTransactions', kind, options, given, async ({ ask, tell }) => {

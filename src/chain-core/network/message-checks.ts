@@ -210,7 +210,10 @@ async function checkTransactionQuery(query: TransactionQuery, checkers: Checkers
   await checkConditions(query, conditionRules(checkers), checkers.baseHelper);
 }
 
-/** Like `checkTransactionQuery`, but addresses and signatures must be valid, not only of the right length. */
+/**
+ * Like `checkTransactionQuery`, but without `types`. Addresses and signatures must be valid, not only of the right
+ * length.
+ */
 async function checkTindexQuery(query: TransactionQuery, checkers: Checkers): Promise<void> {
   const { baseHelper, accountBaseHelper } = checkers;
   const isAddress = (address: string) => accountBaseHelper.isAddress(address);

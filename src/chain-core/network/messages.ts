@@ -23,7 +23,7 @@ export class ChainChannelMessage extends defineModel('ChainChannelMessage', {
   req_id: uint32(2),
   cmd: uint32(3),
   binary: bytes(4),
-  /** In an answer: when the peer may send the same request again. See `ResponseLimitConfig`. */
+  /** In an answer: when the peer may send another request of this kind. See `ResponseLimitConfig`. */
   lockTimespan: uint32(5),
   refuseTimespan: uint32(6),
   messageVersion: uint32(7),

@@ -11,9 +11,9 @@ export type ChannelFilter = (channel: ChainChannel) => boolean;
 export interface ParallelTaskOptions {
   /** Selects the peers that the task may use. By default, it uses all. */
   readonly channelFirewall?: ChannelFilter;
-  /** Fails if the group is empty. Otherwise the task waits for a peer to join. */
+  /** If true, requests fail while the group is empty. By default, they wait for a peer to join. */
   readonly abortWhenNoChainChannel?: boolean;
-  /** The code of the expected answers: peers with a queue for them are used last. */
+  /** The code of the expected answers. Peers for which such requests are already queued are used last. */
   readonly taskResponseCmd?: ChannelCommand;
 }
 
@@ -36,7 +36,7 @@ interface Waiter {
   readonly channel: PromiseOut<ChainChannel>;
 }
 
-/** The peers, and the number of requests that each of them works on for all tasks together. */
+/** The peers, and the number of tasks for which each of them is working. */
 export interface Members extends Iterable<ChainChannel> {
   readonly size: number;
   readonly workCounts: WeakMap<ChainChannel, number>;
@@ -44,11 +44,11 @@ export interface Members extends Iterable<ChainChannel> {
 
 const anyone: ChannelFilter = () => true;
 
-/** Assigns the peers of a group to the requests of one task, the least busy first. */
+/** Assigns the peers of a group to the requests of one task. Begins with the peers that are least busy. */
 export class ParallelTask {
   readonly refs = new Set<unknown>();
   private readonly free: Set<ChainChannel>;
-  /** The busy peers. The symbol stands for the latest request that got the peer: only that request frees it. */
+  /** The busy peers. The symbol stands for the latest request that got the peer: earlier ones don't free it. */
   private readonly busy = new Map<ChainChannel, symbol>();
   private readonly waiters = new Set<Waiter>();
   private readonly timers = new Set<Promise<unknown>>();
@@ -74,7 +74,10 @@ export class ParallelTask {
 
   readonly hasFreeChainChannel = (): boolean => this.free.size > 0;
 
-  /** Finds a free peer. It stays free until `busyChainChannel` is called. */
+  /**
+   * Finds a free peer, or waits for one. The caller must then call `busyChainChannel`: otherwise, the task loses a peer
+   * that had to be waited for.
+   */
   readonly getFreeChainChannel = async ({ filter = anyone }: ChannelRequest = {}): Promise<ChainChannel> =>
     this.findFree(filter) ?? this.wait(filter);
 
@@ -150,7 +153,7 @@ export class ParallelTask {
     return false;
   }
 
-  /** Shares a busy peer after 1 to 5 seconds, because it may be slow. The more requests wait, the sooner. */
+  /** Shares a busy peer after 1 to 5 seconds, because it may be slow. The more requests already wait, the sooner. */
   private armTimer(): void {
     if (this.busy.size <= this.timers.size) return;
     const wait = 5000 - 4000 * Math.min(this.waiters.size / this.busy.size, 1);

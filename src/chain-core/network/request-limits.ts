@@ -1,11 +1,12 @@
 import type { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { EasyMap } from '#toolkit/collections';
 
-/** When a peer may send the same request again, in milliseconds after the answer. */
+/** When a peer may send another request of the same kind, in milliseconds after the answer. */
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
   /**
-   * A request that comes while more than this time of the lock is left is refused. Later, it is answered with "busy".
+   * A request that comes while more than this time of the lock is left is refused. Later, it is answered with "busy",
+   * or served if its row in `commands` has no `binaryEvent`.
    */
   readonly refuseTimespan: number;
 }

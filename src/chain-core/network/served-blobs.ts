@@ -16,7 +16,7 @@ export interface BlobServer {
 
 /** The blobs that one peer has opened here. Only this peer can read or close them; they close with its connection. */
 export class ServedBlobs {
-  /** How often each descriptor was given out. */
+  /** How often the peer has each descriptor open. */
   private readonly opened = new Map<number, number>();
   private isOver = false;
 

@@ -6,7 +6,7 @@ import { toBigInt, type FractionLike } from '#toolkit/exact-numbers';
 import type { RecordOf } from './types/type-rules';
 
 /**
- * How many bytes transactions of these types pay for; all other types pay for their own size. Blobs are added to both.
+ * How many bytes transactions of these types pay for; most others pay for their own size. Blobs are added to both.
  * All nodes must compute the same fees, which are in the smallest unit of the chain's main asset.
  */
 const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
@@ -21,7 +21,7 @@ const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> 
 
 type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
 
-/** A transaction with a list pays its whole size for each entry. */
+/** Transactions of these types pay their whole size for each entry of their lists. */
 const entryCounts: { readonly [Key in TransactionTypeKey]?: (record: RecordOf<Key>) => number } = {
   ISSUE_ENTITY_MULTI: (issue) => issue.entityStructList.length,
   TO_EXCHANGE_ANY_MULTI: (offer) => offer.toExchangeAssets.length,
@@ -30,7 +30,7 @@ const entryCounts: { readonly [Key in TransactionTypeKey]?: (record: RecordOf<Ke
   BE_EXCHANGE_ANY_MULTI_ALL: (answer) => answer.toExchangeAssets.length + answer.beExchangeAssets.length,
 };
 
-/** Returns undefined for types without a list. */
+/** Returns undefined for types that don't pay for each entry. */
 export function entriesIn(key: TransactionTypeKey, record: object): number | undefined {
   return (entryCounts[key] as ((record: object) => number) | undefined)?.(record);
 }
@@ -91,7 +91,10 @@ export function priceOf(
 export type FeeMode =
   { readonly type: 'mul'; readonly rate: number } | { readonly type: 'max'; readonly value: bigint };
 
-/** Reads the adjustments in "AUTO:*1.5,>2000", in this order. A factor of 0 or NaN is ignored. */
+/**
+ * Reads the adjustments in a fee such as "AUTO:*1.5,>2000". They are applied from left to right. A factor of 0 or NaN
+ * is ignored.
+ */
 export function feeModesIn(fee: string): FeeMode[] {
   const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
   return items.flatMap((item): FeeMode[] => {
@@ -103,7 +106,8 @@ export function feeModesIn(fee: string): FeeMode[] {
 
 /**
  * Computes the fee for "AUTO". The digits of the fee are part of the bytes that it pays for.
- * @param trial the transaction with another fee; for a gift or trust, with the fee for its answers.
+ * @param trial the transaction with a provisional fee: for a gift or trust the fee for its answers, otherwise 1. The
+ * result is never below that fee.
  * @param price returns the price of the transaction at a given size.
  */
 export function automaticFee(

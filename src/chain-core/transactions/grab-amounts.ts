@@ -12,11 +12,9 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 import { proveCipherSecret } from './cipher-proofs';
 
-/**
- * How much of a gift each grab gets. All nodes compute the same amount from the gift and a random number, which depends
- * on the signature of the gift's block, so that nobody knows it earlier. Random shares are independent of each other:
- * together, they can exceed the gift, and the ledger refuses a grab if too little is left.
- */
+// How much of a gift each grab gets. All nodes compute the same amount from the gift and a random number, which depends
+// on the signature of the gift's block, so that nobody knows it earlier. Random shares are independent of each other:
+// together, they can exceed the gift, and the ledger refuses a grab if too little is left.
 
 type Seeds = readonly (string | Uint8Array)[];
 
@@ -88,7 +86,7 @@ export function randomShare(amount: bigint, grabs: bigint, random: bigint): bigi
   return drawn > 2n * most && folded <= average ? folded + average : folded;
 }
 
-/** Divides the whole gift among known recipients, in proportion to a random number for each. */
+/** One recipient's share when a gift is divided among known recipients, in proportion to a random number for each. */
 export function recipientShare(
   amount: bigint,
   recipients: readonly string[],

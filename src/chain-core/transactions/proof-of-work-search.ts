@@ -8,7 +8,10 @@ export interface TransactionPowOptions {
   /** The number of the sender's transactions in the block, as the block's verifier will count them. */
   readonly count: number;
   readonly participation: bigint | string;
-  /** Emits the progress of the search. A listener of "start" or "work" can end it by returning a truthy `break`. */
+  /**
+   * Emits the progress of the search, and its failure, which is then not thrown. A listener of "start" or "work" can
+   * end the search by returning a truthy `break`.
+   */
   readonly event?: QueneEventEmitter<PowEvents>;
   /** Replaces the built-in search. */
   readonly calculator?: PowCalculator;

@@ -130,7 +130,7 @@ export class RavelinBundleCore extends LarkspireChainBundleCore {}
 
 /**
  * Returns the core of a chain. The first call with a magic makes it, and all later calls return the same one.
- * @param customTrsRemark is added to the remark of every transaction that the core creates.
+ * @param customTrsRemark is added to the remark of every transaction that the core's controllers create.
  */
 export type Setup<Core> = (
   genesisBlock: GenesisDocument,

@@ -139,7 +139,7 @@ export class TransactionCore {
       : this.getTransactionFactory(key);
   }
 
-  /** Forgers call this, too: a type that can't be created isn't put into a block either. */
+  /** Whether the host allows the type. Blocks use the same filter. */
   canCreateTransaction(type: string): boolean {
     return this.transactionHelper.isTransactionInFilter(type);
   }
@@ -151,7 +151,8 @@ export class TransactionCore {
   // Creating
 
   /**
-   * Checks the transaction like its receivers will, and signs it. The second key pair is that of the pay secret.
+   * Checks the transaction by the rules of its type, but not against the chain's state, and signs it. The second key
+   * pair is that of the pay secret.
    * @param powOptions starts a search for a proof of work, which later changes the nonce and the signatures of the
    * returned transaction.
    */
@@ -236,7 +237,7 @@ export class TransactionCore {
 
   readonly fromJSON = this.recombineTransaction.bind(this);
 
-  /** Makes a transaction in a block from its JSON form. */
+  /** Makes the record of a transaction in a block from its JSON form. */
   recombineTransactionInBlock(json: object): TransactionInBlock {
     return this.models.TransactionInBlock.fromObject(json);
   }
@@ -252,7 +253,7 @@ export class TransactionCore {
     return this.getTransactionModelConstructorFromType(type).decode(bytes);
   }
 
-  /** Returns how much of the asset the transaction moves, without the fee. */
+  /** See `TransactionTypeBase.getMoveAmount`. */
   getMoveAmount(transaction: Transaction, asset?: { magic: string; assetType: string }): string {
     return this.getTransactionFactoryFromType(transaction.type).getMoveAmount(transaction, asset);
   }

@@ -31,12 +31,12 @@ export interface TransactionBodyOptions {
   readonly remark?: Readonly<Record<string, string>>;
   /**
    * The first height at which the transaction may be applied. Pass the last block's height: with the default of 1, the
-   * transaction has already expired on any longer chain.
+   * transaction has already expired on all but very short chains.
    */
   readonly applyBlockHeight?: number;
   /**
-   * The last height at which the transaction may be applied. A home chain raises it to at least two rounds later. Don't
-   * sign the same payment again before this height, because both could be applied.
+   * The last height at which the transaction may be applied. On a home chain, it is raised to at least two rounds after
+   * `applyBlockHeight`. Don't sign the same payment again until the chain is past this height: both could be applied.
    */
   readonly effectiveBlockHeight?: number;
   /** In seconds of chain time. Two equal payments with the same timestamp are one transaction. */
@@ -51,7 +51,7 @@ export interface TransactionBodyOptions {
 
 /** Makes complete, signed transactions from secrets, an asset and options. */
 export class TransactionCreatorBase {
-  /** The number of blocks after which a new transaction expires, unless the caller chooses another height. */
+  /** The number of blocks after which a new transaction expires by default. On a home chain, it is valid for longer. */
   protected readonly defaultDiffHeight = 20;
 
   @Inject('config') protected readonly config!: ChainConfig;
@@ -159,7 +159,7 @@ export class TransactionCreatorBase {
       this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
     if (!options.fee.startsWith('AUTO')) return build(options.fee);
 
-    // Gifts and trusts are refused without the fee for their answers. For other types, any fee will do.
+    // Gifts are refused without the fee for their grabs. For other types, any fee will do.
     const trial = await build(String(advanceFee(this.config, key, type.recordOf(asset)) || 1n));
     return build(this.calcTransactionFee(trial, { modes: feeModesIn(options.fee) }));
   }
@@ -179,7 +179,7 @@ export class TransactionCreatorBase {
 
   /**
    * Computes the fee for "AUTO".
-   * @param transaction the transaction with any other fee.
+   * @param transaction the transaction with a provisional fee. The result is never below that fee.
    */
   calcTransactionFee(
     transaction: Transaction,

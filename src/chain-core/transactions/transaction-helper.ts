@@ -108,7 +108,10 @@ export class TransactionHelper extends TypeStrings {
     this.verifyLimit('size', encodeOnce(transaction).length, this.config.maxTransactionSize);
   }
 
-  /** Dunmore has no limit for blobs. The blobs of an inner transaction only count when that transaction is checked. */
+  /**
+   * On Dunmore, only the ledger limits the size of blobs. The blobs of an inner transaction only count when that
+   * transaction is checked.
+   */
   verifyTransactionBlobSize(transaction: Transaction): void {
     const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
     if (generation.name === 'dunmore') return;
@@ -138,7 +141,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Authorities and stakes
 
-  /** The accounts that may sign for a chain in certificates for other chains. */
+  /** The accounts that, besides the maker of the first block, may sign for a chain in certificates for other chains. */
   genesisDelegates({ generation, nextRoundDelegates, nextRoundGenerators } = this.config): string[] {
     return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
   }
@@ -191,7 +194,7 @@ export class TransactionHelper extends TypeStrings {
     return this.feeOf(count * this.config.maxTransactionSize, feePerByte);
   }
 
-  /** A transaction with a list pays its whole size for each entry. */
+  /** For types that pay their whole size for each entry of their lists. `count` is the number of entries. */
   calcTransactionMinFeeByMulti(
     transaction: Transaction,
     count: number,

@@ -8,8 +8,8 @@ import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 
 /**
- * The transaction and all that take effect with it, inner ones first. Hosts refuse it if the chain already has any of
- * them.
+ * The transaction, all that take effect with it, and what promises among them hold, inner ones first. Hosts refuse the
+ * transaction if the chain already has any of them.
  */
 export interface RepeatInfo {
   readonly minHeight: number;
@@ -81,7 +81,10 @@ export class ComplexTransactionLogicHelper {
     };
   }
 
-  /** The transaction and all that take effect with it, inner ones first. */
+  /**
+   * The transaction, all that take effect with it and, unless `skipsPromised`, what promises among them hold, inner
+   * ones first.
+   */
   async allIn(transaction: Transaction, skipsPromised = false): Promise<readonly Transaction[]> {
     const search: Search = { skipsPromised, found: [], released: 0 };
     await this.collect(transaction, search, MAX_DEPTH);
@@ -95,7 +98,7 @@ export class ComplexTransactionLogicHelper {
     search.found.push(transaction);
   }
 
-  /** The transactions directly inside. `PROMISE_RESOLVE` and `MACRO_CALL` carry only copies, so the host is asked. */
+  /** The transactions directly inside. `PROMISE_RESOLVE` and `MACRO_CALL` have at most a copy, so the host is asked. */
   private async reachedBy(transaction: Transaction, search: Search): Promise<readonly Transaction[]> {
     const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
     if (key === 'MULTIPLE') return transaction.carried;

@@ -78,7 +78,7 @@ function checkHeights({ transaction, generation, height }: Judgment): void {
   });
 }
 
-/** One of the two chains must be this one, and the other must be registered here. */
+/** One of the two chains must be this one. The other must be this one, too, or be registered here. */
 async function checkMagics({ transaction, config, book }: Judgment): Promise<void> {
   const { fromMagic, toMagic } = transaction;
   if (fromMagic === config.magic) {

@@ -132,7 +132,7 @@ export class HelperLogicVerifier {
 
   // Accounts
 
-  /** @param accounts known records by address. The account's is added, for later calls. */
+  /** @param accounts known records by address. This account's record is added to them, for later calls. */
   async getAccountForce(
     accounts: Record<string, AccountInfo>,
     address: string,

@@ -23,7 +23,10 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     readonly host: Host,
     readonly transaction: TransactionOf<Key>,
     readonly book: LedgerBook,
-    /** Collects what promises and macro calls release, to be judged last. Without it, they are judged at once. */
+    /**
+     * Collects the transactions that promises and macro calls release, to be judged last. Without this list, they are
+     * judged at once.
+     */
     private readonly released?: Transaction[],
   ) {}
 

@@ -21,7 +21,7 @@ export function generatedLogo(assetType: string, magic: string): string {
   return `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`;
 }
 
-/** Escapes an asset's name, which its issuer can choose freely. */
+/** Escapes an asset's name, which can be any text that a server sends. */
 function escapeXml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

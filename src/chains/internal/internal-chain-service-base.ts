@@ -154,7 +154,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   // Blocks
 
-  /** The last block, or the block at a height, which never changes and is requested only once. */
+  /** The last block, or the block at a height, which is requested only once. */
   async getBlockInfo(height?: number): Promise<BlockInfo> {
     const known = height && this.blocks.get(height);
     if (known) return known;
@@ -195,8 +195,8 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   /**
-   * Whether the chain has passed this height for more than a minute: by then, no other branch can contain the
-   * transaction either.
+   * Whether the chain is more than a minute past this height. Before that, it could still switch to another branch that
+   * contains the transaction.
    */
   protected override async hasPassed(end: number): Promise<boolean> {
     const { height } = await this.getBlockInfo();

@@ -115,7 +115,7 @@ export class InternalChainService
     return { ...created(transaction), amount };
   }
 
-  /** Registers a new pay password. */
+  /** Signs a transaction that registers a new pay password. */
   async createPasswordTransaction(
     args: PasswordTransactionArgs,
   ): Promise<CreatedTransaction<TransactionJson>> {
@@ -150,7 +150,7 @@ export class InternalChainService
         sourceChainName: core.getChainName(),
         sourceChainMagic: core.getMagic(),
         assetType: core.getAssetType(),
-        // The longest amount, because the fee depends on the transaction's length.
+        // A long amount, because the fee depends on the transaction's length.
         amount: '9'.repeat(17),
       },
     });
@@ -209,7 +209,7 @@ export class InternalChainService
     return operation.minFee(core, { ...timing, remark, recipientId, transactionSignature }, given);
   }
 
-  /** On Pellor, a low fee is multiplied by a random number from 15 to 20, so that payments do not all look alike. */
+  /** Pellor's rule for low fees: they are multiplied by a random number from 15 to 20. */
   private raised(fee: string): string {
     const isLow = this.chain === CHAIN_NAME.Pellor && BigInt(fee) < 28888n;
     return isLow ? String(BigInt(fee) * BigInt(15 + Math.floor(Math.random() * 6))) : fee;

@@ -95,7 +95,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return fromBaseUnits(units || '0', this.config.decimals);
   }
 
-  /** The authorisation of a key, under its legacy address. The operator does not check signatures of Bitcoin yet. */
+  /** The authorisation of a key, under its legacy address. It has no signature yet, so the operator can't accept it. */
   async getChainAuthInfo(privateKey: string, _deviceId: string): Promise<ChainAuthInfo> {
     // The text says: signing authorisations is not connected yet.
     this.console.error('未接入 btc 签名授权信息');

@@ -45,7 +45,7 @@ interface PreparedTransfer extends TransactionPrepInfo {
 }
 
 /**
- * Chain ids of public networks, including those that the app does not serve. An account has the same key on all of
+ * Chain ids of large public networks, including some that the app does not serve. An account has the same key on all of
  * them, so a transaction for a test network must never get one of these ids.
  */
 const MAIN_NETWORKS = [1, 10, 56, 100, 137, 250, 324, 8453, 42161, 43114, 59144];
@@ -259,8 +259,8 @@ abstract class EvmChainService extends OutsideChainService {
   }
 
   /**
-   * Takes the chain id from the server, because test networks are replaced from time to time. Never takes the id of a
-   * public network.
+   * Takes a test network's chain id from the server, because such networks are replaced from time to time. Never takes
+   * an id of `MAIN_NETWORKS`.
    */
   private async adoptChainId(): Promise<void> {
     if (MAIN_NETWORKS.includes(this.config.chainId!)) return;
@@ -269,7 +269,7 @@ abstract class EvmChainService extends OutsideChainService {
   }
 }
 
-/** The parts of a transaction that the device decides. */
+/** A transfer with everything that is needed to sign it. */
 interface EvmTransfer {
   readonly sendAddress: string;
   readonly receiveAddress: string;

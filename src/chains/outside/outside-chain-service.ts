@@ -153,8 +153,8 @@ export abstract class OutsideChainService
 
   /**
    * The contract for a transfer, empty for the main asset. Ignores a contract that is given for the main asset, because
-   * the payment would become an empty call. Refuses a token without a contract, because the same number of units of the
-   * main asset would be sent instead.
+   * its call would not move any coins. Refuses a token without a contract, because the same number of units of the main
+   * asset would be sent instead.
    */
   protected contractOf({
     assetType,

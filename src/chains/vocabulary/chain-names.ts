@@ -34,7 +34,7 @@ export function isEvmChain(chain: string): chain is EvmChain {
 export const allChains = Object.keys(chainTable) as CHAIN_NAME[];
 export const internalChains = allChains.filter(isInternalChain);
 
-/** The chain that comes first in every list. Its wallet cannot be renamed. */
+/** The chain that comes first in lists of chains and wallets. Its wallets cannot be renamed. */
 export const LEADING_CHAIN = CHAIN_NAME.Ravelin;
 
 /** Chains that an earlier release served; the wallet store removes the identity's wallets there when it upgrades. */
@@ -57,7 +57,7 @@ type TaggedRow = Extract<Row, { operatorTag: string }>;
 type InternalTagged = Extract<TaggedRow, { family: 'internal' }>;
 type OutsideTagged = Exclude<TaggedRow, InternalTagged>;
 
-/** The chains that the operator serves. */
+/** The chains for which the operator offers payment services. */
 const taggedRows = Object.values(chainTable).filter((row): row is TaggedRow => row.operatorTag !== null);
 export const operatorsInternalChains = taggedRows.filter((row) => row.family === 'internal');
 export const operatorsOutsideChains = taggedRows.filter((row) => row.family !== 'internal');
@@ -86,7 +86,7 @@ export const NODE_CHAIN_NAME_TRANSFER: Readonly<Partial<Record<string, CHAIN_NAM
   taggedRows.map(({ id, operatorTag }) => [operatorTag, CHAIN_NAME[id]]),
 );
 
-/** The token-standard label shown beside an asset. */
+/** The name of each chain's token standard. */
 export const LOCAL_CHAIN_NAME_TRANSFER_NORM = Object.fromEntries(
   Object.entries(chainTable).map(([chain, { tokenStandard }]) => [chain, tokenStandard]),
 ) as Readonly<Record<CHAIN_NAME, string>>;

@@ -12,24 +12,28 @@ interface ChainColumns {
   /** The coin whose parameters are used to derive keys. Internal chains derive them from the mnemonic's text. */
   readonly coinId: string;
   /**
-   * The operator's name for the chain in requests, replies and orders. Null if the operator offers no services there.
+   * The operator's name for the chain in requests, replies and orders. Null if the operator offers no payment services
+   * there.
    */
   readonly operatorTag: string | null;
-  /** The beginning of the chain's paths on the wallet server. */
+  /** The chain's part of paths on the wallet server. Internal chains also have it in their explorer's address. */
   readonly serverWord: string;
   /** The key of the stored setting that chooses the network. Some chains share one. */
   readonly settingsKey: string;
-  /** The label beside an asset. For outside chains, also the server's name for their tokens. */
+  /** The name of the chain's token standard. On EVM chains and Tron, also the server's name for tokens. */
   readonly tokenStandard: string;
   /** The explorer's paths for an address and for a transaction. */
   readonly explorer: { readonly address: string; readonly transaction: string };
-  /** The colour of the chain's wallet cards, and the classes for a text that can be read on it. */
+  /** The colour of the chain's wallet cards, and the classes that give a card this colour and a readable text. */
   readonly color: { readonly value: string; readonly classes: string } | null;
   /** Whether the main asset has an icon of its own. */
   readonly hasIcon: boolean;
-  /** The name of the identity's wallet on the chain, if it is not the main asset's. */
+  /** The usual name of new wallets on the chain, if it is not the main asset's. */
   readonly walletName: string | null;
-  /** Position of the chain's wallets in lists: the highest number first, equal ones by the chains' names. */
+  /**
+   * Position of the chain's wallets in lists, after those of `LEADING_CHAIN`: the highest number first, equal ones by
+   * the chains' names.
+   */
   readonly priority: number;
   /** The registries that offer the chain: both, or only `ChainV2Service`. */
   readonly registry: 'both' | 'second';
@@ -78,8 +82,8 @@ const TRACKER_PAGES = { address: 'info/address-detail?id=', transaction: 'info/e
 const DEV_EPOCH = 1735689600000;
 
 /**
- * Every chain, by its name in stored keys, which can therefore never change. All other lists and names of chains are
- * derived from this table. New wallets are created in its order.
+ * Every chain, by its name in stored keys, which can therefore never change. Nearly all other lists and names of chains
+ * are derived from this table. New wallets are created in its order.
  */
 export const chainTable = {
   Tron: {

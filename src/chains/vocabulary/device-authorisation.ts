@@ -7,7 +7,7 @@ export const CHAIN_ID = {
   BINANCE_CHAIN: 'BSC',
   TRON_CHAIN: 'TRON',
 } as const;
-/** The wallet also authorises addresses of Bitcoin, which the operator does not know. */
+/** The wallet also makes authorisations for Bitcoin, which have no signature. The operator does not accept them yet. */
 export const AUTH_CHAIN_ID = { ...CHAIN_ID, BITCOIN_CHAIN: 'BITCOIN' } as const;
 
 export interface AuthorisedAddress {
@@ -26,7 +26,7 @@ const outsideIds = operatorsOutsideChains.map(({ operatorTag }) => operatorTag).
 
 /**
  * Finds a chain's id followed by an address of that chain, with any text before and after. Other apps use the same ids
- * in numbers of orders and logins: "ETH-" with a plain number authorises nothing.
+ * in order numbers and logins: "ETH-" with a plain number authorises nothing.
  */
 const AUTHORISATION = new RegExp(
   String.raw`(${outsideIds})-((0x|41)?[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}`,

@@ -18,7 +18,7 @@ import {
   type Rounding,
 } from '#toolkit/exact-numbers';
 
-/** Converts a value into a whole number: the leading digits of a text, or a number rounded down. */
+/** Converts a value into a whole number. Rounds numbers down. Refuses texts with anything but digits and "-". */
 export function parseBigIntParam(value: IntegerLike): bigint {
   if (typeof value === 'bigint') return value;
   if (typeof value === 'number') {

@@ -63,7 +63,7 @@ export function isSameContract(chain: string, one = '', other = ''): boolean {
   return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
-/** The known contracts of a chain's family. Nobody has a key for their addresses, on any of its chains. */
+/** The known contracts on all chains of a chain's family. Nobody has a key for their addresses on any of them. */
 export const knownContracts = (chain: string): string[] =>
   knownTokens
     .filter((token) => isEvmChain(token.chain) === isEvmChain(chain))
@@ -79,7 +79,7 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. If the token's name mixes alphabets, returns this name as users see it.
+ * there. If the token's name mixes Latin letters with characters beyond ASCII, returns this name as users see it.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;
@@ -113,7 +113,7 @@ export function isTokenDecimals(value: unknown): boolean {
  */
 export const isPossibleFigure = (value: unknown): boolean => String(value).length <= 80;
 
-/** Limits stored decimals, which an earlier release did not check: a huge number would freeze the app. */
+/** Limits decimals from servers, and stored ones, which may be unchecked: a huge number would freeze the app. */
 export function clampDecimals(decimals: unknown): number {
   return clamp(Math.trunc(Number(decimals)) || 0, 0, MOST_DECIMALS);
 }

@@ -40,7 +40,7 @@ describe('exchange', () => {
     expect(pools.calculateGainByExchange(chain, name, amount, from)).toBe(gain);
   });
 
-  it('asks for enough to receive what was wanted, and never more than one unit too much', () => {
+  it('asks for just enough to receive what was wanted', () => {
     const from = pool(1_000_003, 777_777, 1000, '0.003');
     for (const wanted of [1n, 99n, 5000n, 999_999n]) {
       const spend = pools.calculateSpendByExchange(...rvln, wanted, from);

@@ -93,7 +93,10 @@ export function getAnchorPrice(pool: LiquidityPool, digits = 2): string {
   return getPercent(pool.quoteCoinsAmount, pool.anchorCoinsAmount, digits);
 }
 
-/** A quotient with a fixed number of decimals, at least one, the rest cut off: 1/3 is "0.33", 1/200 "0.00", 4/2 "2". */
+/**
+ * A quotient with this number of decimals, at least one. Further digits are cut off: 1/3 is "0.33", 1/200 "0.00". An
+ * exact quotient has no zeros at its end: 4/2 is "2". A division by 0 gives "0".
+ */
 export function getPercent(numerator: IntegerLike, denominator: IntegerLike, digits = 2): string {
   const [a, b] = [toBigInt(numerator), toBigInt(denominator)];
   if (a === 0n || b === 0n) return '0';
@@ -199,7 +202,7 @@ export function calculateFrozenCoinsAmount(amount: IntegerLike, fraction: Fracti
 }
 
 export interface PoolPosition {
-  /** The holder's part of the pool, as a fraction of 1; in a result, percents with two decimals. */
+  /** The holder's part of the pool, as a fraction of 1. In results, it is in percent with two decimals. */
   readonly percent: string;
   readonly lpCoinsAmount: string;
 }
@@ -207,7 +210,7 @@ export interface PoolPosition {
 const SMALLEST_SHOWN_PART = parseDecimal('0.01');
 const MOST_SHOWN_POSITIONS = 7;
 
-/** The first holders of at least a hundredth each, and what all the others hold together. */
+/** The first holders of at least a hundredth each, at most seven, and what all the others hold together. */
 export function calculateLiquidityPoolPositionPercent<P extends PoolPosition>(
   positions: readonly P[],
   pool: LiquidityPool,
@@ -272,8 +275,8 @@ export function getLiquidityPoolSnapshotHelper(pool: LiquidityPool): LiquidityPo
 }
 
 /**
- * The coins on each side of a pool. Ask for amounts and recipients only if `isAnchorCoins` or `isQuoteCoins` is true
- * for the coin.
+ * The coins on each side of a pool. `getRemainAnchorCoinsAmount` throws unless `isAnchorCoins` is true for the coin,
+ * `getRemainQuoteCoinsAmount` unless `isQuoteCoins` is.
  */
 export class LiquidityPoolSnapshotHelper {
   readonly anchorAssociatedCoins: readonly AssociatedCoin[];

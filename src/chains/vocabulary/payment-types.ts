@@ -89,13 +89,13 @@ export interface PaymentOrderRecord {
   /** The user's payment; withdrawals have none. */
   readonly fromTxInfo?: OrderTxInfo;
   readonly toTxInfo?: OrderTxInfo;
-  /** A recharge credits several assets: as a list in records, by their symbols in a detail. */
+  // A recharge credits several assets: as a list in records, by their symbols in a detail.
   readonly toTxInfoArray?: readonly OrderTxInfo[];
   readonly toTxInfos?: Readonly<Record<string, Pick<OrderTxInfo, 'chainName' | 'address' | 'txHash'>>>;
-  /** In units of the received asset, with 8 decimals. */
+  /** In the received asset, but always in units of 8 decimals. */
   readonly redemptionFee?: string;
 
-  /** Only in an order's details: how much one paid unit gives, and why the order failed. */
+  // Only in an order's details: how much one paid unit gives, and why the order failed
   readonly swapRatio?: string | number;
   readonly redemptionRatio?: string | number;
   readonly orderFailReason?: string;
@@ -115,7 +115,10 @@ export interface OrderTxInfo {
   readonly feeInfo?: OrderFeeInfo;
 }
 
-/** In the smallest unit of the chain's main asset. EVM chains name the gas instead of a fee. */
+/**
+ * Fees and prices are in the smallest unit of the chain's main asset. `netFee` and `energyFee` are no fees, but Tron's
+ * points of bandwidth and energy. EVM chains name the gas instead of a fee.
+ */
 export interface OrderFeeInfo {
   readonly fee?: string;
   readonly netFee?: string;

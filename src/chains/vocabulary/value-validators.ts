@@ -1,6 +1,6 @@
 import { compareFractions, parseDecimal, type ExactFraction } from '#toolkit/exact-numbers';
 
-/** Checks values that users type or servers send. They accept values of any type. */
+/** Checks for values that users type or servers send. Each check takes values of any type. */
 export const ValueValidator = {
   isString: (value: unknown): value is string => typeof value === 'string',
   isArray: (value: unknown): value is unknown[] => Array.isArray(value),

@@ -22,8 +22,8 @@ declare module '#shell/framework/navigation' {
 type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
 
 /**
- * Switches the app's lock by password and by fingerprint on or off. The user confirms changes with the password or
- * finger.
+ * Switches the app's lock by password and by fingerprint on or off. The user confirms each change with the password or
+ * finger, except when switching off the fingerprint.
  */
 @Component({
   selector: 'w-application-lock',

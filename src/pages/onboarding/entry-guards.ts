@@ -22,7 +22,10 @@ import { NewPhrase } from './new-phrase';
 /** The page that explains why a stored wallet does not open. A failed guard would leave the screen blank. */
 const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
-/** Opens the sign-in page only if the wallet has a password lock. Redirects other users to the right page. */
+/**
+ * Opens the sign-in page if the wallet has a password lock, or if a page needs the password confirmed. Redirects other
+ * users to the right page.
+ */
 @Injectable({ providedIn: 'root' })
 export class WalletSignInGuard implements CanActivate {
   private readonly router = inject(Router);

@@ -4,19 +4,19 @@ import { hasBiometry, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
 
-/** Why a fingerprint check has failed, in Android's error codes. Codes that are missing here come from the plugin. */
+/** Why a fingerprint check has failed. A result may also contain another code, which is then the plugin's own. */
 export const BiometricCode = {
   /** The finger did not match, or was badly read. */
   again: 0,
   /** Too many attempts: locked for half a minute. */
   wait: 7,
-  /** Disabled until the user resets it. */
+  /** The phone has disabled its fingerprint check until the user resets it. */
   off: 9,
   /** The phone has deleted the key, because fingerprints were added or removed. */
   lost: 21,
 } as const;
 
-/** The plugin's refusals by code and text, which is English on every phone. The first match counts. */
+/** The plugin's refusals by code and text. The plugin's own texts are always English. The first match counts. */
 const REFUSALS: readonly [code: string, text: RegExp, meaning: number][] = [
   ['4', /^Too many failed attempts$/, BiometricCode.again], // only the plugin gives up; the phone allows more attempts
   ['4', /./, BiometricCode.wait],
@@ -65,7 +65,7 @@ export const FINGERPRINT_PROHIBITION_OF_USE = '👆INGERPRINT_PROHIBITION_OF_USE
 const LOCKED_SECONDS = 30;
 
 /**
- * Whether the fingerprint check can be used. If it is locked after too many attempts, tells the user how long to wait.
+ * Whether the half minute after too many attempts is over. If not, tells the user how long to wait.
  */
 export function checkFingerprintTimestamp(): boolean {
   const lockedAt = Number(sessionStorage.getItem(FINGERPRINT_INTERVAL_SESSION_KEY));

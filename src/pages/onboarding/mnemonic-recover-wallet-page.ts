@@ -85,7 +85,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
     ...walletControls(this),
   });
 
-  /** The phrase, if the user has just typed it on the page before. */
+  /** The phrase, if the user has already typed it to have the old wallets deleted. */
   @PageBase.QueryParam('word') private readonly known: string = '';
 
   @PageBase.OnInit()

@@ -12,7 +12,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         --height: 2.75rem;
         --font-size: min(0.9375rem, 3.8vw);
 
-        /* As wide as the longest word. Android enlarges text, and the unit "ch" with it, but not "rem". */
+        /* At least as wide as the longest word. Android enlarges text, and the unit "ch" with it, but not "rem". */
         --width: max(100% / var(--columns) - var(--gap), (var(--longest) + 3) * 1ch);
 
         display: grid;
@@ -44,7 +44,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           border-radius: 10px;
           font-weight: 500;
         }
-        /* Buttons are 44 px high, but negative margins keep their row as high as an empty one. */
+        /* Buttons are at least 44 px high, but negative margins keep their row as high as an empty one. */
         &.slots > button {
           min-height: calc(var(--height) + 10px);
           margin-block: -5px;

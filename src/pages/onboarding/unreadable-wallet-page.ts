@@ -20,8 +20,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * The page offers to restore the wallet after this many failures, including the one when it opens. Until then, the key
- * may only be unreadable for a moment.
+ * After this many failures, including the one when the page opens, the page offers to restore the wallet. The first
+ * failures may be temporary.
  */
 const FAILURES_TO_RESTORE = 3;
 

@@ -17,12 +17,15 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
 /**
- * Why all wallets are deleted: the user signs out, or restores them because the password is forgotten, the key is lost,
- * or the key cannot be read now.
+ * Why all wallets are deleted: the user signs out, or restores the identity wallet because the password is forgotten,
+ * the wallet cannot be read, or its key is lost.
  */
 type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
 
-/** Deletes all wallets from this device, after the owner has proved who they are and has read what will be lost. */
+/**
+ * Deletes all wallets from this device, after the user has read what will be lost. Unless the key is lost, users first
+ * have to prove that they are the owner.
+ */
 @Injectable({ providedIn: 'root' })
 export class WalletRemoval {
   private readonly chains = inject(ChainService);
@@ -48,7 +51,7 @@ export class WalletRemoval {
     if (reason !== 'deletion') await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet', { word });
   }
 
-  /** Asks for the identity wallet's phrase. Only the app's lock page may cover this question. */
+  /** Asks for the identity wallet's phrase, even while the app is locked. Returns undefined if the user cancels. */
   private async askForPhrase(): Promise<string | undefined> {
     const input = (text: string) => this.findOwners(text);
     const options = { input, overLock: true, disableClose: true };

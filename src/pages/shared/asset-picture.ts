@@ -7,7 +7,7 @@ import { whenSeen } from '#shell/framework/pacing';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** An asset's logo, or the app's own icon for it, as high as the text beside it. */
+/** An asset's logo, or else an icon of the app, as high as the text beside it. */
 @Component({
   selector: 'w-asset-picture',
   imports: [IconComponent],

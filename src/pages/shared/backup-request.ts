@@ -11,7 +11,7 @@ export interface MnemonicInfo {
   readonly text: string;
 }
 
-/** Creates the identity wallet when the backup is finished or skipped. */
+/** The request to create the identity wallet, which happens when the backup is finished or skipped. */
 interface FirstWallet extends MnemonicInfo {
   readonly name: string;
   readonly pwd: string;
@@ -26,7 +26,7 @@ interface FromWallet {
   readonly backUrl: PageAddress;
 }
 
-/** Creates a further wallet on one chain. */
+/** The request to create a further wallet on one chain, which happens when the backup is finished. */
 interface FurtherWallet extends FromWallet, MnemonicInfo {
   readonly name: string;
   readonly pwd: string;
@@ -36,7 +36,7 @@ interface FurtherWallet extends FromWallet, MnemonicInfo {
   readonly notMainWalletKey: string;
 }
 
-/** Shows the phrase of an existing wallet. */
+/** The request to show the phrase of an existing wallet. */
 interface Export extends FromWallet {
   readonly mnemonicString: string;
   readonly name: string;
@@ -44,7 +44,7 @@ interface Export extends FromWallet {
   readonly chain?: string;
 }
 
-/** Lets the user confirm a phrase that was never confirmed, which removes the wallet's reminder. */
+/** The request to back up a phrase that was never confirmed. Confirming it removes the wallet's reminder. */
 interface LateBackup extends Export {
   readonly backup: true;
   /** Whether the phrase is that of the identity wallet. If not, the next two members identify the wallet. */
@@ -65,7 +65,7 @@ export type BackupQuery = Partial<Record<Exclude<KeyOf<BackupRequest>, 'backUrl'
 
 type Purpose = 'firstWallet' | 'furtherWallet' | 'identityBackup' | 'walletBackup' | 'export';
 
-/** The step that follows once the phrase is confirmed. */
+/** What the backup is for. This decides what happens once the phrase is confirmed. */
 export function purposeOf(query: BackupQuery): Purpose {
   const { backUrl, backup, backupMain = 'true', notMainWalletKey, importType, chain } = query;
   if (!backUrl) return 'firstWallet';

@@ -12,11 +12,11 @@ test('shows texts that users understand, whatever the error', async () => {
     [() => Promise.reject(new FetchError('network not connected')), 'Network not connected'],
     [() => Promise.reject(new FetchError('Closed for today', 400, { success: false })), 'Closed for today'],
     [() => Promise.reject(new UserFacingError('你好')), '你好'],
-    // Servers may send any text, even the name of a built-in property.
     [
       () => Promise.reject(new FetchError('{"success":false}', undefined, { success: false })),
       'The server is not responding. Please try again later.',
     ],
+    // A server's text may be the name of a built-in property.
     [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
     // If the disk is full, the error has no message.
     [

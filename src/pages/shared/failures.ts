@@ -22,7 +22,7 @@ const TEXTS: Readonly<Record<string, string>> = {
   [FETCH_FAILURE.unknownDevice]: $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
 };
 
-/** Tells the user why a step has failed. The page stays as it is, so that they can try again. */
+/** Shows the user in a toast why a step has failed. */
 export function showFailure(error: unknown): void {
   void ToastPlugin.show(failureText(error));
 }

@@ -27,8 +27,8 @@ export const withoutRepeats =
 const SHORTEST_LOADING_MS = 350;
 
 /**
- * A list that a server sends in pages. After a failure, it requests the same page again. It ignores responses for an
- * earlier list. Only one load runs at a time; further calls join it.
+ * A list that a server sends in pages. After a failure, `loadMore` requests the same page again. Responses for an
+ * earlier list are ignored. Only one load runs at a time; further calls join it, whatever they ask for.
  */
 export class PagedList<Entry, Cursor = number> {
   private readonly shown = signal<readonly Entry[]>([]);
@@ -65,7 +65,7 @@ export class PagedList<Entry, Cursor = number> {
     return (this.running ??= this.run(undefined, this.shown().length));
   }
 
-  /** Loads a list that comes into view. Its failure is only shown by `failure`. */
+  /** Loads a list that comes into view, unless it has entries. Does not throw: `failure` has the error. */
   open(): void {
     if (this.shown().length === 0) this.refresh().catch(() => {});
   }

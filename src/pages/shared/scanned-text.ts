@@ -1,9 +1,9 @@
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 
-/** The kinds of the app's own QR codes. */
+/** The kinds of JSON records in QR codes. */
 export const QRCODE_PROTOCAL_TYPE = { ADDRESS: 'address', INVITE_CODE: 'inviteCode' } as const;
 
-/** A scanned address to pay to. Codes with plain text contain only the address. */
+/** A scanned address to pay to. Most codes contain only the address. */
 export interface ScannedAddress {
   readonly address: string;
   /** A decimal text, as users type it. */
@@ -13,7 +13,7 @@ export interface ScannedAddress {
   readonly chainName?: string;
 }
 
-/** The JSON record in the app's QR codes. Existing codes spell the key "protocal". */
+/** The JSON record in QR codes, which the app makes for invite codes only. Existing codes spell the key "protocal". */
 export type QrCodePayload =
   | ({ readonly protocal: typeof QRCODE_PROTOCAL_TYPE.ADDRESS } & ScannedAddress)
   | { readonly protocal: typeof QRCODE_PROTOCAL_TYPE.INVITE_CODE; readonly inviteCode: string };
@@ -33,7 +33,7 @@ export function parseScannedText(text: string): unknown {
   }
 }
 
-/** The scanned address. Returns undefined if the code was about something else. */
+/** The scanned address, unchecked: any plain text counts as one. Undefined if the code contains other JSON. */
 export function readScannedAddress(scanned: unknown): ScannedAddress | undefined {
   if (typeof scanned === 'string') return readPlainText(scanned.trim());
   const { address, amount, assetType, chainName } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.ADDRESS);
@@ -41,8 +41,8 @@ export function readScannedAddress(scanned: unknown): ScannedAddress | undefined
 }
 
 /**
- * Reads an address, also in the form of other wallets: "ethereum:0x…@1". Longer texts ask for another payment and stay
- * whole.
+ * Reads an address, also in the form of other wallets: "ethereum:0x…@1". If such a text names another network or a
+ * token, it stays whole, so that no form accepts it as an address.
  */
 function readPlainText(text: string): ScannedAddress {
   const [, scheme, address] = /^(ethereum|tron):(\w+)(?:@1)?$/.exec(text) ?? [];

@@ -4,8 +4,8 @@ import { PageBase, type PauseReason } from '#shell/framework/bases';
 import { NavBackResult } from '#shell/framework/navigation';
 
 /**
- * A page behind the password check that shows a phrase or key, or leads to one. It closes when the app goes to the
- * background: neither the phone's app switcher nor the next person with the phone must show or see the secret.
+ * A page that shows a phrase or key, or leads to one. It closes when the app goes to the background (or hides, see
+ * `isOnlyCopy`), so that the secret appears neither in the phone's app switcher nor to the next person with the phone.
  */
 @Directive()
 export abstract class SecretPage extends PageBase {

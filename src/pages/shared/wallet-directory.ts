@@ -38,7 +38,7 @@ export interface SelectWalletItem {
   readonly decimals: number;
 }
 
-/** Provides all lists of wallets and chains. */
+/** Lists wallets and chains for pages. */
 @Injectable({ providedIn: 'root' })
 export class SelectWalletService {
   private readonly chains = inject(ChainService);
@@ -64,7 +64,10 @@ export class SelectWalletService {
     };
   }
 
-  /** The wallets of these chains, in their order. Each chain's main wallet comes first. */
+  /**
+   * The wallets of these chains, in their order. Each chain's main wallet comes first. Leaves out wallets whose stored
+   * address is known to belong to another key.
+   */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
     const { mainWalletList, notMainWalletList } = await this.getWalletListData();
     const own = [...mainWalletList, ...notMainWalletList].filter((wallet) => !this.check.isForeign(wallet));

@@ -14,7 +14,7 @@ export class WalletLinks {
   private readonly permissions = inject(PermissionService);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Asks for the password, then shows the phrase of the identity wallet or of an imported one. */
+  /** Asks for the identity wallet's password, then shows the phrase of that wallet or of an imported one. */
   async backUp(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;

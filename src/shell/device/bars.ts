@@ -107,7 +107,7 @@ function setRootVariable(name: string, value: string): void {
 
 let secretPages = 0;
 
-/** Hides the screen in the phone's app switcher and in screenshots, until the returned function is called. */
+/** Hides the screen in the app switcher, and on Android in screenshots, until the returned function is called. */
 export function hideFromSwitcher(): () => void {
   secretPages++;
   void followSecretPages();

@@ -38,8 +38,8 @@ let view: Promise<CameraView> | undefined;
 let paused = false;
 
 /**
- * Scans with the web view's own camera, the same on a phone and in a browser. The picture lies behind the app, and
- * shows where the page is transparent.
+ * Scans with the web view's own camera functions, on phones as in browsers. The picture lies behind the app, and shows
+ * where the page is transparent.
  */
 export const BarcodeScannerPlugin = {
   async prepare(_format: ScanFormat = 'QR_CODE', camera: ScanCamera = 'BACK'): Promise<void> {

@@ -1,7 +1,7 @@
 import { onPhone } from './phone';
 
 /**
- * Milliseconds for which a copied secret stays in the clipboard, where every app can read it: long enough to paste it.
+ * Milliseconds for which a copied secret stays in the clipboard, where other apps can read it: long enough to paste it.
  */
 const SECRET_MS = 60_000;
 

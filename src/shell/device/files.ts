@@ -26,8 +26,8 @@ const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
   /**
-   * Asks for permission to store files. After a refusal, asks the `refusalQuestion`, and opens the phone's settings if
-   * the user agrees. Does not ask after the first refusal, because the user has just refused in the phone's own dialog.
+   * Asks for permission to store files. From the second refusal on, asks the `refusalQuestion`, and opens the phone's
+   * settings if the user agrees. The first time, the user has just refused in the phone's own dialog.
    */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();
@@ -143,7 +143,7 @@ export interface ShareMessages {
 }
 
 export const SharePlugin = {
-  /** Shares a picture and tells the user how it went. Returns undefined if the user cancelled. */
+  /** Shares a picture, a text or a link, and tells the user how it went. Returns undefined if the user cancelled. */
   async share(options: PictureShareOptions, messages: ShareMessages): Promise<ShareResult | undefined> {
     const { Share } = await import('@capacitor/share');
     const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;

@@ -1,6 +1,6 @@
 import { Capacitor } from '@capacitor/core';
 
-/** Whether the app runs on a phone. In a browser, each function here does the nearest thing that a page can do. */
+/** Whether this is the packed app on a phone. In a browser, the functions in this folder do what a page can. */
 export const onPhone = Capacitor.isNativePlatform();
 
 /** Opens the app's page in the phone's settings, where the user can grant a refused permission. */

@@ -6,7 +6,7 @@ import { addLifecycleHooks } from './lifecycle';
 import { NavController } from './navigation';
 
 export interface BackButtonOptions {
-  /** Milliseconds within which a second press closes the app, if neither press finds anything to close. */
+  /** Milliseconds within which a second press closes the app, if neither press had anything else to do. */
   exitDebounceMs?: number;
   /** Called after the first such press, to warn the user. */
   onWillExit?: () => unknown;

@@ -255,12 +255,12 @@ export type PauseReason = 'app' | 'nav';
 /** A page of the navigation, or one shown in a sheet or a dialog. */
 @Directive()
 export abstract class PageBase extends ComponentBase {
-  /** Runs once the page has been shown and the phone is idle. */
+  /** Runs when the phone is idle, at the latest when the page has slid in. */
   static readonly OnReady = hookDecorator('ngOnReady');
   static readonly OnPause = hookDecorator('ngOnPause');
   static readonly OnResume = hookDecorator('ngOnResume');
 
-  /** Field decorator: takes its value, a text, from the query parameter of that name, if there is one. */
+  /** Field decorator: sets the field to the query parameter of that name, a text or a list of texts, if given. */
   static QueryParam(name: QueryName) {
     return PageBase.fromQuery((query, initial) => (name in query ? query[name] : initial));
   }

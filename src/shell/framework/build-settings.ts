@@ -16,7 +16,7 @@ export interface ServerSettings {
   readonly nebrivo: string;
   /** Where the Tessel platform finds its apps, Nebrivo among them. */
   readonly tesselApps: string;
-  /** The only page that may show the app in a frame and talk to it. */
+  /** If the app is shown in a frame, it exchanges messages only with this site. */
   readonly miniAppHost: string;
 }
 
@@ -43,7 +43,7 @@ const ownOrigin: ServerSettings = {
 
 /**
  * The servers of a release. Replace all values with `.example` in this file before you pack one; the build lists those
- * that are left. The app connects to no other hosts.
+ * that are left. Apart from pictures and the captcha, the app connects to no other hosts.
  */
 const released: ServerSettings = {
   api: 'https://api.ravelin.example',

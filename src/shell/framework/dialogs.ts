@@ -9,7 +9,7 @@ export interface DialogOpenOptions {
   disableClose?: boolean;
   /** Whether the dialog is only as high as its content. */
   notHFull?: boolean;
-  /** Whether the dialog may open over the lock. All others wait until the app is unlocked. */
+  /** Whether the dialog may open over the lock, instead of waiting until the app is unlocked. */
   overLock?: boolean;
 }
 
@@ -17,7 +17,7 @@ export interface DialogOpenOptions {
  * Opens dialogs by name. The app provides `RootDialogs` for this class, because a file of this layer cannot import it.
  */
 export abstract class NamedDialogs {
-  /** Opens a dialog. Returns its answer, or undefined if the user dismissed it. */
+  /** Opens a dialog. If it is a question, returns the answer, or undefined if the user dismissed it. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;
 }
 

@@ -6,7 +6,7 @@ declare const APP_CHANNEL: string | undefined;
 
 /** Which build is running, its version, and where its servers are. One instance serves the whole app. */
 export class AppEnvironment {
-  /** The most fraction digits that any amount is shown or entered with. */
+  /** The most fraction digits with which pages show balances and take amounts. */
   readonly maxDecimals = 8;
   readonly storybook = 'storybook' in (globalThis.navigator ?? {});
   readonly development: boolean;
@@ -75,7 +75,7 @@ function readSetting(key: string): string | null {
   return globalThis.localStorage?.getItem(key) ?? null;
 }
 
-/** For code that runs before injection exists; everything else injects `Environment`. */
+/** For code without injection; everything else injects `Environment`. */
 export const environment = new AppEnvironment();
 
 export const Environment = new InjectionToken<AppEnvironment>('Environment', {

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Environment } from './environment';
 import { FETCH_CACHE, type CacheableRequest } from './fetch-cache';
 
-/** Every reply of the operator's servers. */
+/** The form of replies from the operator's servers. */
 export interface ApiEnvelope {
   /** Only `true` is a success. */
   readonly success?: unknown;
@@ -64,8 +64,8 @@ export type RequestHeaders = Record<string, string> | (() => Promise<Record<stri
 const TIMEOUT_MS = 10_000;
 
 /**
- * The JSON client for all services of the operator. Throws a `FetchError` whose message can be shown, or the parser's
- * own error if the reply is not JSON.
+ * The JSON client for all services of the operator. Throws a `FetchError`, or the parser's own error if the reply is
+ * not JSON.
  */
 @Injectable({ providedIn: 'root' })
 export class FetchService {

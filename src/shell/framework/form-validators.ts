@@ -10,7 +10,7 @@ export class FormValidator {
     return this.following(leader, ({ value }) => errorIf(value !== leader.value, 'equals'));
   }
 
-  /** The text must not contain the secret of another field, because strangers may read it. */
+  /** The text must not contain the secret of another field, because strangers may read the text. */
   hides(secret: AbstractControl<string>): ValidatorFn {
     return this.following(secret, ({ value }) => {
       return errorIf(!secret.errors && tellsSecret(value as string, secret.value), 'tellsSecret');

@@ -1,7 +1,8 @@
 import { Injectable } from '@angular/core';
 
 /**
- * Tells which devices need simpler animations: all with a touch screen, because measuring their graphics would be slow.
+ * Tells which devices need simpler animations: all that are mainly used by touch, because measuring their graphics
+ * would be slow.
  */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {

@@ -27,7 +27,7 @@ export class KeyValueStore<T> {
     return produced;
   }
 
-  /** Stores a value. When this resolves, it is written. */
+  /** Stores a value. Resolves when the value is written. */
   async set(key: string, value: T): Promise<void> {
     await (await this.database()).put(this.storeName, value, key);
   }

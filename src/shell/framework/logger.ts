@@ -15,7 +15,7 @@ const LogLevelPreset = {
 };
 type Level = keyof typeof LogLevel;
 
-/** The settings of one logger. Its owner has them in its member `__console_internal_config__`. */
+/** The settings with which a logger is created. Its owner's member `__console_internal_config__` replaces them. */
 export interface LoggerInternalConfig {
   /** A strict logger only follows rules with its exact name. */
   matchMode?: 'strict' | 'loose';
@@ -60,7 +60,7 @@ interface LoggerRule {
   readonly levels: string;
 }
 
-/** "service/*=warn, nav=+log": a pattern and its levels; levels without a pattern apply to every logger. */
+/** "service/*=warn, nav=+log": patterns with levels. Levels without a pattern apply to all loggers but strict ones. */
 function parseLoggerRules(setting: string): LoggerRule[] {
   const pieces = setting.split(',').map((piece) => piece.trim());
   return pieces.filter(Boolean).map((piece) => {
@@ -198,8 +198,7 @@ export class LoggerService {
   }
 
   /**
-   * A logger that is named after the component's element. The element's attribute data-logger replaces `extends` of the
-   * configuration.
+   * A logger that is named after the component's element. Only the element's attribute data-logger can set `extends`.
    */
   createLoggerFromComp(component: ComponentOwner, config?: LoggerInternalConfig): Logger {
     return this.createLoggerFromElement(component.hostElement, config, declarationOf(component).ɵcmp?.id);

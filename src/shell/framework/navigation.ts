@@ -95,7 +95,7 @@ export class NavController {
   private readonly resolving = signal(false);
   readonly isResolving$ = this.resolving.asReadonly();
   private readonly fetching = signal(false);
-  /** Whether the code of the next page is being loaded. */
+  /** Whether the running navigation has had to load code. Stays true until the navigation ends. */
   readonly isFetching$ = this.fetching.asReadonly();
   readonly pageActiveState$ = new Subject<PageActiveEvent>();
 
@@ -128,8 +128,8 @@ export class NavController {
   /** Resolves when the user unlocks the app. Missing while the app is not locked. */
   private locked?: PromiseOut<void>;
   /**
-   * Resolves when questions to the user may be shown again. It is set later than `locked`, because a guard may have to
-   * ask something before the lock's page opens.
+   * Resolves when questions to the user may be shown again. It is set later than `locked`: a running step back has to
+   * end first, and its guard may have to ask something.
    */
   unlocked?: Promise<void>;
 
@@ -227,8 +227,8 @@ export class NavController {
   }
 
   /**
-   * Keeps the user from going back until the returned function is called; the page itself can still do it. Several
-   * callers may do this at once.
+   * Turns off the phone's and the browser's back buttons until the returned function is called. If there are several
+   * callers, all must have called theirs. The page's own back button still works.
    */
   hold(): () => void {
     const holder = {};
@@ -241,7 +241,7 @@ export class NavController {
   }
 
   /**
-   * Opens a page that locks the app. Returns whether that page was opened, or the page that its guard chose instead.
+   * Opens a page that locks the app. Returns true if that page has opened, or another one that its guard chose instead.
    * Pages below may still be working: their own navigations wait until the app is unlocked.
    */
   async lock<Address extends PageAddress>(address: Address, query: PageQueries[Address]): Promise<boolean> {
@@ -386,7 +386,7 @@ export class NavController {
     this.settle(true);
   }
 
-  /** After the browser's back button has led nowhere, do the same as the phone's back button. */
+  /** Closes the top overlay when the browser's back button has led nowhere, as the phone's back button does. */
   private answerPress(): void {
     this.settle();
     if (!this.isHeld && this.overlays.top) this.back();

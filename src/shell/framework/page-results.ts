@@ -28,7 +28,10 @@ export interface ReturningPage<Value = unknown> {
 export class PageReturnController<Value> {
   readonly pageReturn$ = new Subject<Value>();
 
-  /** @param specific whether only this opener receives the values, even if other pages wait for the same class */
+  /**
+   * @param specific whether only this opener receives the values, even if other pages wait for the same class. The
+   * class must declare `specificReturnPages`.
+   */
   constructor(
     private readonly opener: ComponentBase,
     pageClass: Type<ReturningPage<Value>>,

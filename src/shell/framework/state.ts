@@ -5,8 +5,8 @@ import { addLifecycleHooks, LAST } from './lifecycle';
 
 export interface StateOptions {
   /**
-   * How many levels inside the member's value are watched for writes. With 0, only a write to the member itself
-   * redraws.
+   * How many levels inside the member's value are watched for writes. With 0, writes inside the value don't redraw the
+   * view.
    */
   depth?: number;
 }
@@ -40,8 +40,8 @@ export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
 }
 
 /**
- * `State` that sees writes inside plain records, arrays, maps and sets, too. Reading them returns proxies; `valueOf()`
- * gives the value itself, which a database or a worker needs.
+ * `State` that also sees writes inside plain records, lists, maps and sets, but not inside the elements of a list, map
+ * or set. Reading returns proxies; `valueOf()` gives the value itself, which a database or a worker needs.
  */
 export const States = (depth = Infinity): MemberDecorator => State({ depth });
 

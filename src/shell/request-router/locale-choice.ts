@@ -42,7 +42,7 @@ export const savedLanguage = {
   write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),
 };
 
-/** The chosen language's key in a packed app's local storage: on slow phones, reading a database would take long. */
+/** Packed apps keep the chosen language in the local storage under this key: slow phones open databases slowly. */
 export const PACKED_LANGUAGE = 'PACKED_APP_LANGUAGE';
 
 async function withSettings<T>(use: (db: IDBPDatabase) => Promise<T>): Promise<T> {

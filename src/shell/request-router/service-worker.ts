@@ -12,7 +12,7 @@ import { isRequest, SW_RESULT_CODE, type RouterReply } from './messages';
 declare const self: ServiceWorkerGlobalScope;
 declare const UNTOUCHED_PREFIXES: readonly string[];
 
-/** Answers every request of the site from the folder of the user's locale. */
+/** Answers requests for pages and their files from the folder of the user's locale. */
 class LocaleServiceWorker {
   private current: LocaleId = resolveLocale(self.navigator.language);
   private firstChoice?: Promise<unknown>;
@@ -114,15 +114,15 @@ class LocaleServiceWorker {
 
 const wantedLanguage = async (): Promise<string> => (await savedLanguage.read()) || self.navigator.language;
 
-/** Fetches the entry page past the cache: an old one would request files that no longer exist, at every start. */
+/** Fetches the newest entry page: an old one from the cache would always request files that no longer exist. */
 async function fetchEntryPage(locale: LocaleId): Promise<Response> {
   const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
   return uncached(withBase(await reply.text(), locale), reply);
 }
 
 /**
- * Loads a file, and again without the cache if it is damaged. Otherwise, a damaged file in the browser's cache would
- * keep the app from starting for good.
+ * Loads a file, and again without the cache if it is damaged. Otherwise, the app could never start again with a damaged
+ * file in the browser's cache.
  */
 async function fetchWhole(address: string, integrity?: string): Promise<Response> {
   return fetch(address, { integrity }).catch((error: unknown) => {

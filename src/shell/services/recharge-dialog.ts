@@ -4,7 +4,7 @@ import { StrokeTextComponent } from '#ui-kit/components/stroke-text';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { OpenedOverlay } from '#ui-kit/overlays/overlays';
 
-/** An invitation to recharge; a tap anywhere accepts it, except on its "×". */
+/** An invitation to recharge. A tap on any part of it but the "×" accepts. */
 @Component({
   selector: 'ky-recharge-dialog',
   imports: [RippleButtonDirective, StrokeTextComponent],

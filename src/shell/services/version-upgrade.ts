@@ -14,7 +14,7 @@ export interface LatestVersionInfo {
   readonly version: string;
   /** Whether the user has to install it. */
   readonly force?: boolean;
-  /** Ways to the new version: the Tessel platform's own, a web site, a package to install. */
+  // Ways to the new version: the Tessel platform's own, a web site, a package to install
   readonly tesselUrl?: string;
   readonly officialUrl?: string;
   readonly fileUrl?: string;

@@ -16,7 +16,10 @@ const contentColors: Readonly<Record<BAR_STYLE, string>> = {
   [BAR_STYLE.Default]: 'auto',
 };
 
-/** Converts between a bar's state and its part of the window's style. The host chooses missing values itself. */
+/**
+ * Converts between a bar's state and its part of the window's style. A missing style is sent as "auto", so setting
+ * only the colour resets the style.
+ */
 function barCoder(bar: 'topBar' | 'bottomBar'): StateCoder<BarState, WindowState> {
   const [color, content, overlay] = [`${bar}BackgroundColor`, `${bar}ContentColor`, `${bar}Overlay`] as const;
   return {

@@ -7,7 +7,7 @@ interface BrowserData {
   };
 }
 
-/** The version of the platform's browser, by which it chooses among the packages of an app. */
+/** The version of the platform's browser, 1 in other browsers. Apps have a separate package for each version. */
 export function getTesselBrowserVersion(): number {
   const { userAgent, userAgentData } = navigator as BrowserData;
   const brands = userAgentData?.brands;

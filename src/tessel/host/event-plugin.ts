@@ -1,6 +1,6 @@
 /**
- * An event that a plugin receives and converts into one of its own. It listens only while somebody listens to the
- * plugin.
+ * An event that a plugin receives and converts into one of its own. The plugin listens for it only while somebody
+ * listens to the plugin.
  */
 export interface WindowListener {
   readonly windowEventName: string;

@@ -29,7 +29,7 @@ export const TesselHapticsPlugin = {
   vibrateDoubleClick: () => vibrate('/vibrateDoubleClick'),
   vibrateHeavyClick: () => vibrate('/vibrateHeavyClick'),
   vibrateTick: () => vibrate('/vibrateTick'),
-  /** Durations in milliseconds, each followed by a pause. */
+  /** Durations in milliseconds. */
   vibrate: ({ duration = [300] }: { duration?: readonly number[] } = {}) =>
     vibrate('/customize', { duration }),
 };

@@ -100,7 +100,7 @@ it("follows the window's state, which the bars show", async () => {
   expect(asked.at(-1)).toBe('/window.sys.tessel/observe?wid=w1');
 });
 
-it('changes a single part of the state of a bar or the keyboard', async () => {
+it('sets one part of a state, which also resets the style of a bar', async () => {
   await bars.TesselStatusBarPlugin.setStateByKey('color', 'blue');
   await bars.VirtualKeyboardPlugin.setStateByKey('overlay', true);
   expect(asked.slice(-2)).toEqual([

@@ -1,4 +1,4 @@
-// The page elements of the platform's modules, for pages that contain them.
+// Defines the custom elements of the platform's modules, such as `<tessel-network>`.
 import './bars';
 import './files';
 import './haptics';

@@ -1,7 +1,7 @@
 import { defineElement } from './elements';
 import { asks, pluginOf, read } from './module-client';
 
-// Plugins that only forward requests, with a row for each operation. Page elements offer the same operations in markup.
+// Plugins that only forward requests, with a row for each operation. Most have a page element with the same operations.
 
 export const TesselDevicePlugin = pluginOf('device.sys.tessel', { getUUID: asks('/uuid', read.object) });
 

@@ -39,7 +39,7 @@ class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
   private processor?: BarcodeProcessor;
-  /** In degrees. Sent only when it changes, because the host remembers it. */
+  /** In degrees. A scan without a rotation, or with 0, keeps that of the last scan. */
   private rotation = 0;
   /** Ends the running scan. */
   private scan?: AbortController;

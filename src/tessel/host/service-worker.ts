@@ -72,7 +72,7 @@ export class ServiceWorkerFetchEvent {
   }
 }
 
-/** The connection to other apps, which is opened when the kit loads. */
+/** The connection to other apps. The constructor opens it. */
 export class ServiceWorkerListener {
   private readonly ipc: Promise<StreamIpc>;
   private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(MOST_WAITING);

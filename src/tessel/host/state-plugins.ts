@@ -17,7 +17,7 @@ export interface StateCoder<State, HostState> {
 
 export type Distances = Pick<Insets, 'left' | 'top' | 'right' | 'bottom'>;
 
-/** The client of a module that keeps the state of such a surface. */
+/** The client of a module that keeps the state of a bar, the keyboard or another surface of the host. */
 export abstract class StatePluginBase<
   State extends SurfaceState,
   HostState extends object,

@@ -2,7 +2,7 @@ import { defineElement } from './elements';
 import type { BasePlugin } from './module-client';
 import { asks, pluginOf, read, type Query } from './module-client';
 
-/** A sensor whose readings arrive over time. */
+/** A subscription to the readings of a sensor. */
 export interface ChannelSubscription {
   /** Sets the listener for readings, and replaces an earlier one. */
   listen(listener: (reading: unknown) => void): void;

@@ -25,8 +25,8 @@ const MOST_UNREAD = 4 * LONGEST_QUEUE;
 const MOST_BEHIND_READER = 8 * MOST_UNREAD;
 
 /**
- * The body of a request or response, in several forms. Each form is made once, and making one from a stream reads the
- * stream to its end.
+ * The body of a request or response, in several forms. `u8a` and `text` read a stream to its end, so `stream` can't be
+ * read after them.
  */
 export abstract class IpcBody {
   abstract readonly metaBody: MetaBody;
@@ -167,8 +167,8 @@ export class IpcBodySender extends IpcBody {
   }
 
   /**
-   * Sends a message and waits until it has left, so that the source is read no faster than the slowest connection
-   * allows.
+   * Sends a message and waits until all connections can take more, so that the source is read no faster than the
+   * slowest one allows.
    */
   private async post(message: IpcStreamMessage): Promise<void> {
     this.isOpened = true;

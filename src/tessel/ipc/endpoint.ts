@@ -59,7 +59,7 @@ export abstract class Ipc {
 
   protected abstract _doPostMessage(message: IpcMessage): void;
   protected abstract _doClose(): void;
-  /** Resolves once all posted messages are on their way. */
+  /** Resolves once the transport can take more messages. */
   abstract drained(): Promise<void>;
 
   /** Sends a message. After the connection was closed, it is dropped. */

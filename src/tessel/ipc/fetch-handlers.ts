@@ -70,7 +70,7 @@ export type FetchHandler = (event: IpcFetchEvent) => FetchResult | Promise<Fetch
 type Middleware = (response: IpcResponse, event: IpcFetchEvent) => ReturnType<FetchHandler>;
 type EndHandler = (event: IpcFetchEvent, response?: IpcResponse) => ReturnType<FetchHandler>;
 
-/** Answers requests like a small web server: each handler can see and change the answer of those before it. */
+/** Answers requests like a small web server. Handlers of `mid` and `end` can change the answer of those before them. */
 export class FetchHandlerChain {
   private readonly steps: EndHandler[] = [];
   /** Stops answering requests. */
@@ -85,7 +85,7 @@ export class FetchHandlerChain {
     return this.end((event, response) => (response ? undefined : handler(event)));
   }
 
-  /** Adds a handler for requests that open a WebSocket. */
+  /** The same as `onFetch`: the handler itself has to recognise requests that open a WebSocket. */
   onWebSocket(handler: FetchHandler): this {
     return this.onFetch(handler);
   }

@@ -20,7 +20,7 @@ import { IpcRequest, IpcResponse } from './requests';
 import { ByteReader, PushReadableStream } from './streams';
 
 /**
- * The most bytes of a frame: the largest inline body in base64 just fits. Longer frames are refused without being kept.
+ * The most bytes of a frame: enough for a body of 24 MB in base64. Longer frames are refused without being kept.
  */
 const LONGEST_FRAME = 2 ** 25;
 
@@ -120,7 +120,7 @@ export class StreamIpc extends Ipc {
       return frame;
     }
     const text = typeof content === 'string' ? content : jsonOf(content);
-    // Long frames are ASCII, so they can be written in place, in a quarter of the time.
+    // Long frames are usually ASCII, and can be written in place, in a quarter of the time.
     const plain = emptyFrame(text.length);
     if (encoder.encodeInto(text, plain.subarray(4)).read === text.length) return plain;
     const payload = textToBytes(text);

@@ -71,7 +71,7 @@ const LOADING_ANIMATIONS = {
   },
 })
 export class LoadingWrapperComponent {
-  /** A task whose run shows the spinner, whether it succeeds or fails; a stream runs until its first value. */
+  /** A promise or a stream. The spinner shows until the promise is settled, or until the stream's first value. */
   readonly waitFor = input<unknown>();
   readonly showLoading = input(false, { transform: booleanAttribute });
 

@@ -2,7 +2,7 @@ import { Directive, inject, input } from '@angular/core';
 import { ActivatedRoute, Router } from '@angular/router';
 import type { PageAddress, PageQueries } from '#shell/framework/navigation';
 
-/** Opens a page at a click. By default, its address is relative to the parent of the page's own route. */
+/** Opens a page at a click. By default, the address is relative to the parent of the current page's route. */
 @Directive({ selector: '[wNavLink]', host: { '(click)': 'navigate()' } })
 export class NavLinkDirective<Address extends PageAddress> {
   readonly wNavLink = input.required<Address | readonly unknown[]>();

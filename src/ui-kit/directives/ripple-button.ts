@@ -21,7 +21,7 @@ import { ColorService } from '#ui-kit/theme/colors';
   },
 })
 export class RippleButtonDirective extends DirectiveBase {
-  /** The ripple's colour; by default that of the element's text. */
+  /** The ripple's colour; by default that of the element's text if a class names it, otherwise grey. */
   readonly explicitColor = input<string>(undefined, { alias: 'rippleColor' });
   readonly mode = input<'text' | 'icon'>('text');
   /** "complete" grows from the finger; "simple" covers the element at once, which is cheaper. */

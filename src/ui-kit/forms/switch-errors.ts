@@ -100,7 +100,7 @@ export class CaseKeyDirective extends TemplateSlot<{ $error: ValidationErrors[st
   }
 }
 
-/** Shows its template for errors that no case names. */
+/** Shows its template if there are errors, but no case fits. */
 @Directive({ selector: '[wCaseDefault]' })
 export class CaseDefaultDirective extends TemplateSlot<{ $errors: Errors | ValidationErrors }> {
   protected override context() {

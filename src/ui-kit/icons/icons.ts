@@ -82,7 +82,7 @@ export class IconRegistry {
 }
 
 /**
- * Keeps the elements of icon layers for reuse: a list that draws other icons into its rows makes no new elements. A
+ * Keeps the elements of icon layers for reuse: a list that draws other icons into its rows makes few new elements. A
  * destroyed icon keeps its elements, because its page may still be sliding out.
  */
 @Injectable({ providedIn: 'root' })

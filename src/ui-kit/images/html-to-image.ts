@@ -48,7 +48,7 @@ export class HtmlToImage {
   }
 
   /**
-   * Downloads each font once, and returns the style rules of all that were requested. The rules are added to the
+   * Downloads each font once, and returns the style rules of all that were requested. The fonts are added to the
    * document, too, because the picture keeps the layout that the element has there.
    */
   async _loadFonts(fonts: readonly ImageFont[]): Promise<string> {

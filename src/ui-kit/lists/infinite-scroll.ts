@@ -55,8 +55,8 @@ export class InfiniteScrollDirective extends DirectiveBase {
   }
 
   /**
-   * Ends the load when the task ends. If the list is still too short to scroll, the next load starts at once. After a
-   * failure it waits for the next scroll: otherwise, a phone without a network would repeat the request for ever.
+   * Ends the load when the task ends. If the list's end is still near, the next load starts at once. After a failure,
+   * the next load waits for a scroll: otherwise, a phone without a network would repeat the request for ever.
    */
   async waitFor(task: unknown): Promise<void> {
     if (await succeeds(task, this.console)) this.loaded();

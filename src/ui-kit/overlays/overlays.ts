@@ -48,7 +48,7 @@ export class Overlays {
   private readonly openOverlays = inject(OpenOverlays);
   private readonly nav = inject(NavController);
 
-  /** Opens an overlay after some work. If the app was locked meanwhile, it waits until the owner has unlocked it. */
+  /** Opens an overlay after some work. If the app was locked meanwhile, first waits until the owner has unlocked it. */
   async openUnlocked(
     kind: OverlayKind,
     content: Type<unknown>,
@@ -124,7 +124,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   readonly bridge = new PageBridgeDirective();
   private readonly pages = new Set<object>();
   private readonly firstAnswer = new PromiseOut<unknown>();
-  /** The first value that a page inside returns, or undefined if the user closed the overlay without an answer. */
+  /** The first value that a page inside returns, or undefined if the overlay closes without an answer. */
   readonly answer = this.firstAnswer.promise;
 
   private readonly dialogs = inject(Dialog);
@@ -197,7 +197,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
 
   private follow(page: PageBase & ReturningPage): void {
     const { returnValue$ } = page;
-    // A dialog stays open until it has an answer. A sheet also shows pages that give none.
+    // When a page without answers is destroyed, its sheet closes, but a dialog stays open.
     if (!returnValue$ && this.kind === 'dialog') return;
     this.pages.add(page);
     const leave = () => {

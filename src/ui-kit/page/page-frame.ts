@@ -28,7 +28,7 @@ export const IN_BOTTOM_SHEET = new InjectionToken('in-bottom-sheet', {
 
 const onIos = DevicePlugin.platform() === 'ios';
 
-/** The frame around every page: a header with the way back, the scrolling content, a footer. */
+/** The frame of a page: a header with the way back, the scrolling content, a footer. */
 @Component({
   selector: 'common-page',
   exportAs: 'page',

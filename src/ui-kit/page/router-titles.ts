@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Title } from '@angular/platform-browser';
 import { TitleStrategy, type ActivatedRouteSnapshot, type RouterStateSnapshot } from '@angular/router';
 
-/** The titles of the deepest route and of its parent. The parent's comes first if both have one. */
+/** The titles of the deepest route's parent and of the route itself. If both have a title, the parent's is shown. */
 export function titlesOf(root: ActivatedRouteSnapshot): [parent?: string, own?: string] {
   let deepest = root;
   while (deepest.firstChild) deepest = deepest.firstChild;

@@ -16,9 +16,9 @@ export type NumberLike = number | bigint | string | null | undefined;
 const MOST_DECIMALS = 8;
 
 export interface AmountFixedOptions {
-  /** Whether to keep all decimals. */
+  /** Keeps all decimals except trailing zeros. */
   forceDecimals?: boolean;
-  /** How many decimals to keep; by default 8, or all decimals of an asset that has fewer. */
+  /** How many decimals to keep. By default, and for 0: 8, or all decimals of an asset that has fewer. */
   preserveDecimals?: number | false;
   /** Rounds negative amounts down too, away from zero. */
   floor?: boolean;
@@ -104,9 +104,9 @@ export interface ToZUSKOptions {
   /** One whole coin in base units. */
   unit?: string;
   useGrouping?: boolean;
-  /** The decimals of a price of 1 and more. */
+  /** The decimals of a result of 1 and more. */
   toFixed?: number;
-  /** The decimals of a price below 1. */
+  /** The decimals of a result below 1. */
   toFixedByThanOrEqualTo1?: number;
 }
 
@@ -140,7 +140,7 @@ type DatePart = 'year' | 'month' | 'day' | 'hour' | 'minute' | 'second';
 const DATE_PARTS: Record<string, DatePart> = { YYYY: 'year', MM: 'month', DD: 'day' };
 const TIME_PARTS: Record<string, DatePart> = { hh: 'hour', mm: 'minute', ss: 'second' };
 
-/** Formatters are kept, because making one takes a hundred times as long as using it. */
+/** Formatters are kept, because making one takes much longer than using it. */
 const dateFormats = EasyMap.from({
   transformKey: ([locale, parts]: [locale: string | undefined, parts: DatePart[]]) => `${locale} ${parts}`,
   creater: ([locale, parts]) => {

@@ -179,7 +179,7 @@ export class FirstPipe implements PipeTransform {
   }
 }
 
-/** All pipes, for the imports of a component. */
+/** All pipes of this file, for the imports of a component. */
 export const PIPES = [
   AmountFixedPipe,
   FormatNumberPipe,

@@ -9,7 +9,10 @@ export enum BitcoinAddressType {
   LEGACY_P2PKH = 'Legacy P2PKH',
 }
 
-/** The type of an address, judged only by its prefix and length. */
+/**
+ * The type of an address, judged only by its prefix and length. On the main net, a nested address looks like a legacy
+ * one, and is reported as such.
+ */
 export function getBitcoinAddressType(address: string): BitcoinAddressType {
   if (/^(tb|bc)1q/.test(address)) return BitcoinAddressType.NATIVE_SEGWIT_P2WPKH;
   if (/^(tb|bc)1p/.test(address)) return BitcoinAddressType.TAPROOT_P2TR;
@@ -91,9 +94,9 @@ export interface SignedBitcoinTransfer {
   readonly txId: string;
 }
 
-/** In satoshi per byte, far above what any fee market has asked for so far: a wrong estimate must not burn money. */
+/** In satoshi per byte, far above the usual rates: a wrong estimate must not burn money. */
 const HIGHEST_FEE_RATE = 1_000n;
-/** In satoshi. Nodes refuse payments below it, and smaller change goes to the fee. */
+/** In satoshi. Nodes don't pass on smaller payments to legacy addresses, and smaller change goes to the fee. */
 const DUST = 546n;
 
 /**
@@ -144,8 +147,8 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
         if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
         return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
       }
-      // The server may lie about values, and a signature covers only the value of the output that it spends. So refuse
-      // an output without its transaction, unless the caller can't read transactions.
+      // The server may lie about values, and a signature often covers only that of its own input. So each output needs
+      // its transaction. If the caller can't read transactions, only outputs of legacy addresses need it.
       if (sender.type === 'pkh' || transfer.readTransaction)
         throw new Error(`the transaction ${txid} is needed to prove its output`);
       const witnessUtxo = { script: sender.script, amount: BigInt(value) };

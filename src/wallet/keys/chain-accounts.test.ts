@@ -9,7 +9,7 @@ const phrase = 'abandon '.repeat(11) + 'about';
 const service = new MnemonicService();
 
 describe('accounts of a phrase', () => {
-  // The addresses that BIP-44, 49, 84 and 86 and the chains' own wallets publish for this phrase.
+  // The addresses that BIP-49, 84 and 86 publish for this phrase, and that other wallets make from it.
   it.each([
     ['ETH - Ethereum', 44, '0x9858EfFD232B4033E47d90003D41EC34EcaEda94'],
     ['BSC - Binance Smart Chain', 44, '0x9858EfFD232B4033E47d90003D41EC34EcaEda94'],
@@ -30,7 +30,7 @@ describe('accounts of a phrase', () => {
 
 it('derives extended keys as BIP-32 publishes them', async () => {
   const HDKey = await modules.getBip32();
-  // Test vectors 1 and 3; the third has a key that begins with zeros.
+  // Test vectors 1 and 3. Vector 3 has a key that begins with zeros.
   const vectors = [
     [
       '000102030405060708090a0b0c0d0e0f',

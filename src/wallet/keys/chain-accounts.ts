@@ -42,7 +42,7 @@ export async function calcForDerivationPath(
     return { privkey: '0x' + privkey, pubkey: '0x' + pubkey, address };
   }
   const { WIF } = await modules.getBitcoinLib();
-  // Of the coins that the wallet derives, only Bitcoin has several kinds of addresses.
+  // For coins outside the families of `coin-table.ts`, the wallet makes only keys.
   const address = btc.isBitcoin(coinKey) ? await getBitcoinAddress(publicKey, coinKey, purpose) : '';
   return { privkey: WIF(network).encode(privateKey), pubkey, address };
 }

@@ -1,6 +1,6 @@
 import json from './published-coins.json';
 
-/** Version numbers at the beginning of a network's keys and addresses. A number above 255 fills two bytes. */
+/** How a network marks its keys and addresses. `pubKeyHash` and `scriptHash` fill two bytes if they are above 255. */
 export interface CoinNetwork {
   /** Stands before a message that is signed in the coin's own way. */
   readonly messagePrefix: string;
@@ -33,7 +33,7 @@ export interface CoinRecord {
   readonly derived_addresses?: readonly string[];
 }
 
-/** The coins' published parameters. The wallet derives accounts only for the families below. */
+/** The coins' published parameters. The wallet makes addresses only for the families below, and keys for all coins. */
 const published = json as unknown as {
   /** The fields of `CoinNetwork`, in their order. */
   readonly networks: Readonly<

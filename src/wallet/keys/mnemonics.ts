@@ -6,7 +6,7 @@ export interface NewMnemonic {
   readonly seedBuff: Uint8Array;
 }
 
-/** @param words 12, 15, 18, 21, 24 or 36 */
+/** @param words at least 12, and a multiple of 3 */
 export async function generateRandomMnemonic(words = 12, language = 'english'): Promise<NewMnemonic> {
   const bytes = Math.floor((words * 4) / 3);
   if (bytes % 4) {
@@ -23,7 +23,7 @@ export async function generateRandomMnemonic(words = 12, language = 'english'): 
   return { mnemonic, seedBuff: await bip39.mnemonicToSeed(mnemonic) };
 }
 
-/** The first problem of a phrase, in words that help the user. Undefined if the phrase is valid. */
+/** The first problem of a phrase, as an English text. Undefined if the phrase is valid. */
 export async function findPhraseErrors(phrase: string, language?: string): Promise<string | undefined> {
   const words = phraseToWordArray(phrase.normalize('NFKD'));
   if (!words.length) return 'Blank mnemonic';

@@ -5,8 +5,8 @@ import type { WordList } from './word-lists';
 /** The result of reading a typed text as a phrase. */
 export interface ReadPhrase {
   /**
-   * The phrase in the spelling of the word list, from which internal chains make their keys; missing when the text is
-   * no phrase.
+   * The phrase, spelled as in the word list. Internal chains make their keys from exactly this text. Missing if the
+   * typed text is no phrase.
    */
   readonly phrase?: string;
   /**
@@ -43,7 +43,10 @@ export function hasPhraseLength(text: string): boolean {
   return length >= 12 && length % 3 === 0;
 }
 
-/** Whether two texts are equal. Keyboards write an accented letter as one character, word lists as two. */
+/**
+ * Whether two texts are equal, apart from blanks around them. Keyboards write an accented letter as one character, word
+ * lists as two.
+ */
 export const isSameText = (a: string, b: string): boolean => plain(a) === plain(b);
 
 const plain = (text: string) => text.trim().normalize('NFKD');

@@ -1,6 +1,6 @@
 /**
- * Each list has its own file, which is loaded at its first use. If a phrase fits several languages, the first one
- * counts.
+ * Each list has its own file, which is loaded at its first use. If the words are in several lists, the phrase may be
+ * valid in any of these languages; `getLanguageFromWords` names the first one.
  */
 const loaders = {
   english: () => import('@scure/bip39/wordlists/english.js'),
@@ -37,7 +37,7 @@ export const wordlists = {
   },
 
   /**
-   * Sets the list with which phrases are checked if the caller names no language. Without it, the language is detected.
+   * Sets the language in which phrases are checked if the caller names none. Without it, the language is detected.
    */
   setDefaultWordlist(language: string, wordlist = loaded.get(language)): void {
     if (!wordlist) throw new Error(`need load wordList first, call \`await getWordList('${language}')\`.`);

@@ -49,7 +49,7 @@ export class ActiveBalances {
     this.chains.updateChainBalance(chain, address, balancesOf(assets));
   }
 
-  /** Asks the active wallet's chain for its balances, now and every half a minute from now on. */
+  /** Asks the active wallet's chain for its balances now, and again every half a minute while the app is visible. */
   async refresh(): Promise<void> {
     const wallet = this.wallet$.value;
     if (!wallet) return;

@@ -69,7 +69,7 @@ export class AddressCheck {
   private hasRecord({ addressKey }: CheckedWallet): Promise<boolean> {
     return this.walletStore.getPublicAddressInfo(addressKey).then(
       () => true,
-      // Any other failure, such as a missing network, says nothing about the address.
+      // Any other failure, such as a blocked database, says nothing about the address.
       (error: unknown) => !String(error).includes('is not fond'),
     );
   }
@@ -80,7 +80,7 @@ export class AddressCheck {
    */
   private async fitsKey(wallet: CheckedWallet, lists?: Lists): Promise<boolean> {
     const { addressKey, chain, address } = wallet;
-    // A thief who replaces an address can name any key for it, or none.
+    // A thief who replaces an address can give it the `addressKey` of any record, or none.
     if (addressKey !== keyOf(wallet)) return false;
     let info: ChainAddressInfo;
     try {

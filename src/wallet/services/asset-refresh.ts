@@ -102,7 +102,7 @@ export class AssetRefresh {
       );
   }
 
-  /** The asset's logo: the one that the chain reports, none if the app has its own, or else a generated one. */
+  /** The asset's logo: what the chain reports, none if the app has its own, or else the stored or a generated one. */
   private async logoOf(
     chain: string,
     asset: ChainAddressAsset,

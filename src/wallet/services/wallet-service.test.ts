@@ -70,7 +70,7 @@ function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
   };
 }
 
-/** The chains on which an identity has a wallet. */
+/** The number of chains on which an identity has a wallet. */
 const served = allChains.filter((chain) => chainTable[chain].registry === 'both').length;
 const OUTSIDE_AND_MORE = [CHAIN_NAME.Tron, CHAIN_NAME.Ethereum, CHAIN_NAME.Binance, CHAIN_NAME.Virelle];
 

@@ -59,7 +59,7 @@ export interface WalletServiceExpansionTools {
   }>;
   /** The chain whose wallet is active at first. */
   readonly mainDefaultChain?: string;
-  /** Asks for the assets of every newly active wallet at once. */
+  /** Asks for a wallet's assets as soon as it becomes the active one. */
   readonly enableQueryLastWalletAssets?: boolean;
 }
 
@@ -68,7 +68,10 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
   { providedIn: 'root', factory: () => ({}) },
 );
 
-/** Marks in the local storage that there is a wallet: browsers may delete databases to make room, but not this. */
+/**
+ * Marks in the local storage that there is a wallet. If Chromium deletes the databases to make room, this mark stays;
+ * other browsers may delete it, too.
+ */
 const HAS_WALLET = 'hasWallet';
 /** Settings that are deleted when the identity signs out: the next one has invite codes of its own. */
 const OWNERS_SETTINGS = ['inviteCode', 'superiorCode', HAS_WALLET];
@@ -88,7 +91,7 @@ export class WalletService {
   private readonly tools = inject(WALLET_SERVICE_EXPANSION_TOOLS);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
 
-  /** The active wallet, which pages read, follow and set. */
+  /** The active wallet, for pages to read and follow. They change it with `activate`. */
   readonly lastWalletActivate_subject = this.balances.wallet$;
   /** Whether the last request to the active wallet's chain has failed, so that the page shows older balances. */
   readonly isOutdated = this.balances.isOutdated;
@@ -142,7 +145,8 @@ export class WalletService {
   }
 
   /**
-   * Makes a wallet the active one, even if the device is too full to store the choice. All pages that show it follow.
+   * Makes a wallet the active one on all pages. If the device is too full to store the choice, throws, but the wallet
+   * stays active until the next start.
    */
   async activate(wallet: ActiveWallet): Promise<void> {
     this.unstored = wallet;
@@ -310,7 +314,7 @@ export class WalletService {
     this.balances.publish(await this.walletStore.getPublicAddressInfo(addressKey));
   }
 
-  /** Asks the active wallet's chain for its balances, now and every half a minute from now on. */
+  /** Asks the active wallet's chain for its balances now, and again every half a minute while the app is visible. */
   getActivateWalletAssets(): Promise<void> {
     return this.balances.refresh();
   }

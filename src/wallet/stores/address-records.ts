@@ -14,11 +14,11 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   constructor(
     private readonly table: Table<Info>,
     private readonly protection: RecordProtection,
-    /** Resolves when the store's upgrade is done. Every access waits for it. */
+    /** Resolves when the store's upgrade is done. Everything but a deletion waits for it. */
     private readonly upgraded: Promise<void>,
   ) {}
 
-  /** Stores an address. An existing private key is never overwritten. */
+  /** Stores an address. Replaces an existing record, but never its private key. */
   readonly saveChainAddressInfo = async (addressKey: AddressKey, info: Info): Promise<true> => {
     const record = await this.protect(info);
     await this.table.update(addressKey, (stored) => ({
@@ -28,7 +28,10 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     return true;
   };
 
-  /** Changes only these fields, in one step, so that other changes to the record are kept. */
+  /**
+   * Changes only these fields, in one step, so that other changes to the record are kept. An existing private key is
+   * never overwritten.
+   */
   readonly updateChainAddressInfo = async (addressKey: AddressKey, fields: Partial<Info>): Promise<true> => {
     const changed = await this.protect(fields);
     return this.change(addressKey, (stored) => ({

@@ -4,8 +4,8 @@ import { PromiseOut } from '#toolkit/deferred';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 /**
- * Asks the browser to keep the stored data even if space runs out, and returns whether it will. Phones always keep an
- * app's data.
+ * Asks the browser to keep the stored data even if space runs out, and returns whether it will. On phones, returns true
+ * without asking.
  */
 export async function isStorageKept(): Promise<boolean> {
   return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
@@ -53,7 +53,7 @@ export class Database {
     const heldText = () =>
       $localize`:@@stores.held:Ravelin is open in another window. Please close it, then try again`;
     const opening = this.openOrReload(() => held.reject(new UserFacingError(heldText())));
-    // While another window blocks the database, calls fail at once. After that, later calls find it open.
+    // After `LET_GO_MS`, calls fail at once until the other window lets go of the database.
     opening.then(
       () => (this.connection = opening),
       () => (this.connection = undefined),

@@ -7,11 +7,11 @@ import { NewerDataError } from './database';
 import type { DataKey } from './protected-records';
 import type { FingerprintPrompt, SecureKeyStore } from './secure-key-store';
 
-/** The stored form of the data key while the application lock is on. */
+/** The data key as it is stored while a password locks it. */
 export interface LockedKey {
   /** The key's SHA-256, by which the key is recognised. */
   readonly digest: string;
-  /** The key as hex text, encrypted with each password that opens it: two while the password is being changed. */
+  /** The key as hex text, encrypted with each password that opens it: several until a change of password ends. */
   readonly locks: readonly string[];
   /** The unencrypted key as hex text, only during a restart after which the app doesn't ask for the password. */
   readonly handover?: string;
@@ -19,12 +19,15 @@ export interface LockedKey {
   readonly version?: number;
 }
 
-/** The key's 32 bytes, or the locked key while the application lock is on. */
+/**
+ * The key's 32 bytes, or the locked key. The application lock can be on while the key is not locked: see
+ * `admitFingerprint` in `wallet-lock.ts`.
+ */
 export type StoredKey = Uint8Array | LockedKey;
 
 /**
  * A data key that the wallet's password can lock. Once this window has read the key, it stays in memory until the app
- * locks. While the key is locked, `read` waits for the owner to sign in.
+ * locks. If a locked key is not in memory, `read` waits for the owner to sign in.
  */
 export class KeyLock implements DataKey {
   /** Emits when a caller has to wait for the owner to sign in. */
@@ -42,7 +45,7 @@ export class KeyLock implements DataKey {
     private readonly crypto: CryptoService,
   ) {}
 
-  /** Removes the key from memory when the app locks: only the owner can bring it back. */
+  /** Removes the key from memory when the app locks. If the key is locked, only the owner can bring it back. */
   forget(): void {
     this.held = undefined;
   }

@@ -36,7 +36,7 @@ export interface MainWalletAddressInfo extends ChainAddressInfo, Derivation {
   readonly name: string;
 }
 
-/** The wallet store of `ChainV2Service`, which also encrypts its secrets. */
+/** The wallet store of `ChainV2Service`. It encrypts secrets, but no password locks its key. */
 export class MainWalletStorage {
   private readonly database = new Database('wallet-v2-idb', 1, ['mainWallet', 'chainAddress']);
   private readonly mainWallets = this.database.table<MainWalletInfo>('mainWallet');

@@ -29,7 +29,7 @@ export const unlockedKey = (keyStore: SecureKeyStore, alias: string): DataKey =>
   isClosed: async () => false,
 });
 
-/** Stored secrets cannot be decrypted any more. The user has to sign out and restore the wallets from the mnemonic. */
+/** Stored secrets cannot be decrypted any more. Only their mnemonics or private keys can restore these wallets. */
 export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
 
@@ -87,7 +87,7 @@ export class RecordProtection {
     return copy;
   }
 
-  /** Returns the record without its secrets. Unless the key is locked, throws if the secrets could not be decrypted. */
+  /** Returns the record without its secrets. Throws if they are lost, unless the key waits for its owner. */
   async conceal<T>(record: T): Promise<T> {
     const stored = fieldsOf(record, this.secrets).filter(isProtected);
     if (stored.length && !(await this.key.isClosed())) {

@@ -13,7 +13,7 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
-/** Keeps 256-bit keys, and values made from them, where only this app can reach them. */
+/** Keeps 256-bit keys, and values made from them. On phones, only this app can read them. */
 export interface SecureKeyStore {
   /** Returns undefined if nothing is stored. Throws if there is a value that cannot be read now. */
   read(alias: string): Promise<Uint8Array | undefined>;
@@ -25,8 +25,8 @@ export interface SecureKeyStore {
   /** Replaces the stored value in one step. */
   write(alias: string, value: Uint8Array): Promise<void>;
   /**
-   * Stores a text that the phone returns only for a fingerprint that it already knows now, not for one that is added
-   * later. False if the phone can't do that.
+   * Stores a text that the phone returns only for a fingerprint, and no longer once another fingerprint is added.
+   * Returns false if the phone can't do that.
    */
   writeForFingerprint(alias: string, text: string): Promise<boolean>;
   isKeptForFingerprint(alias: string): Promise<boolean>;
@@ -151,7 +151,10 @@ interface WrappedKey {
   readonly wrapped: Uint8Array;
 }
 
-/** Encrypts each key with another key, which the browser keeps and no script can read. */
+/**
+ * Encrypts each key with another key, which the browser keeps. Scripts can use that key but not read it. A copy of the
+ * browser's profile contains it.
+ */
 export class BrowserKeyStore implements SecureKeyStore {
   private readonly keys = new Database('secure-keys', 1, ['keys']).table<WrappedKey>('keys');
 

@@ -164,7 +164,7 @@ describe('changes', () => {
     'a new identity wallet leaves only its own keys, or none if it is deleted at the same time',
     async (isDeleted) => {
       const [store, otherTab] = [open(), open()];
-      // An interrupted creation has left a key.
+      // A key that was left without a wallet.
       await store.saveChainAddressInfo('Tron-T0', addressInfo({ addressKey: 'Tron-T0' }));
       const walleter = {
         name: 'me',
@@ -225,7 +225,7 @@ describe('changes', () => {
     expect(await Promise.all(checks)).toEqual([true, false]);
   });
 
-  it('storing an address again merges its assets and keeps its private key', async () => {
+  it('storing an address again keeps its private key, and changes of its assets are merged', async () => {
     const store = open();
     await store.saveChainAddressInfo('Tron-T1', addressInfo());
     await store.saveChainAddressInfo('Tron-T1', addressInfo({ privateKey: 'second', mnemonic: '' }));

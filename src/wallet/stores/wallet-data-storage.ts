@@ -69,7 +69,7 @@ export class WalletDataStorage {
     },
     this.logger,
   );
-  /** Resolves when the upgrade is done. Every access to wallet records waits for it. */
+  /** Resolves when the upgrade is done. Most accesses to wallet records wait for it. */
   private readonly upgraded = this.upgrade();
 
   constructor(
@@ -80,8 +80,9 @@ export class WalletDataStorage {
   ) {}
 
   /**
-   * Stores a new identity wallet with its wallets and keys on every chain, and deletes all others. Does both in one step:
-   * otherwise, an interruption or another tab could leave the phrase of one wallet beside the addresses of another.
+   * Stores a new identity wallet with its wallets and keys on every chain, and deletes wallets that were left behind.
+   * Throws if there is an identity wallet. Does all in one step: otherwise, an interruption or another tab could leave
+   * the phrase of one wallet beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,
@@ -186,7 +187,7 @@ export class WalletDataStorage {
     return false;
   }
 
-  /** Whether the typed text is the password of the identity wallet or of a wallet of a chain. */
+  /** Whether the typed text is this wallet's password. */
   verifyWalletPassword(wallet: { readonly password: PasswordHash }, typed: string): Promise<boolean> {
     return this.crypto.verifyPassword(typed, wallet.password);
   }
@@ -354,7 +355,7 @@ export class WalletDataStorage {
   readonly updateChainAddressBook = this.contacts.updateChainAddressBook;
   readonly deleteChainAddressBook = this.contacts.deleteChainAddressBook;
 
-  /** Deletes all wallets at a sign-out. Token details, logos and contract information stay. */
+  /** Deletes all wallets and the address book at a sign-out. Token details, logos and contract information stay. */
   async clearAll(): Promise<void> {
     const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
     const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];

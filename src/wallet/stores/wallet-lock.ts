@@ -156,7 +156,10 @@ export class WalletLock {
     return this.key.isClosed();
   }
 
-  /** To be called when the app locks: afterwards, nothing in its memory decrypts the stored secrets. */
+  /**
+   * To be called when the app locks: afterwards, nothing in its memory decrypts the stored secrets, unless the key is
+   * stored unlocked.
+   */
   forget(): void {
     this.key.forget();
   }
@@ -192,8 +195,8 @@ function openForBoth(old: StoredKey, next: StoredKey): StoredKey {
 }
 
 /**
- * Runs changes of the identity wallet one after another, in all browser windows. Some phones lack these locks, but a
- * phone has only one window. `change` must not wait for the owner, because all other windows would wait, too.
+ * Runs changes of the identity wallet one after another, in all browser windows. In a browser without locks, they may
+ * overlap. `change` must not wait for the owner, because all other windows would wait, too.
  */
 export const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
   navigator.locks?.request('wallet-lock', change) ?? change();

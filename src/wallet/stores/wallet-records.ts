@@ -15,7 +15,7 @@ export interface Walleter {
   lastWalletActivate: ChainWallet | NotMainWallet;
   /** The user has not confirmed the mnemonic yet. */
   skipBackup?: boolean;
-  /** The application lock: whether it is on, and whether a fingerprint opens it, too. */
+  // The application lock: whether it is on, and whether a fingerprint opens it, too
   passwordLock?: boolean;
   fingerprint?: boolean;
 }
@@ -59,7 +59,7 @@ export interface ChainAddressInfo {
   addressKey: AddressKey;
   address: string;
   chain: CHAIN_NAME;
-  /** Empty if the address was imported by private key, as is the public key. */
+  /** Empty, like `publicKey`, if the address was imported by private key. */
   mnemonic: string;
   privateKey: string;
   publicKey: string;
@@ -74,13 +74,13 @@ export interface ChainAddressInfo {
 /** An address without its secrets, which is enough for most pages. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
 
-/** The last payment of an address to a receiver. */
+/** A payment that the app remembers, so that nobody pays twice by mistake. */
 export interface SentPayment {
   readonly txId: string;
   readonly receiver: string;
   /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
-  /** Whether the server has accepted the payment. Missing until the server has answered. */
+  /** Whether the server has accepted the payment, or an order with it. Missing until the server has answered. */
   readonly isTaken?: boolean;
   /**
    * Whether the app asks no more questions while the chain doesn't show this payment: the user has already paid again,

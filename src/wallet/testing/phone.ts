@@ -8,7 +8,7 @@ const MOST_MISREADS = 5;
 
 /**
  * A fake phone that stores texts unless it is broken, and returns them unless it is locked. It answers like the plugin
- * on Android; while the app is inactive, like the plugin on an iPhone, where an app can run before Face ID is allowed.
+ * on Android. But with `isActive` false, it refuses fingerprints, as an iPhone does before the app is active.
  */
 export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
   const texts = new Map<string, string>();

@@ -1,7 +1,7 @@
 import type { GenerationName } from '#chain-core/model/generation';
 import { SimulatedNetwork } from './simulated-network';
 
-/** Simulates a day for each seed from 1 to 200: `tsx operator/node/network/simulation/run.ts 1 200 general`. */
+// Simulates a day for each seed from 1 to 200: `npx tsx operator/node/network/simulation/run.ts 1 200 general`.
 const [from, to] = process.argv.slice(2, 4).map(Number);
 const generation = (process.argv[4] ?? 'homeChain') as GenerationName;
 for (let seed = from; seed <= to; seed++) {

@@ -51,7 +51,7 @@ export interface SimulationResult {
   readonly transfers: number;
   readonly forks: number;
   readonly faults: number;
-  /** Minutes from the last fault until all nodes have the same last block. */
+  /** Minutes from the end of all faults until all nodes have the same last block. */
   readonly settled: number;
   readonly heap: readonly number[];
   /** Descriptions of everything that went wrong; empty after a good run. */
@@ -59,8 +59,8 @@ export interface SimulationResult {
 }
 
 /**
- * Simulates several nodes of a chain in one process, with all faults that can happen between them. The same seed gives
- * the same run.
+ * Simulates several nodes of a chain in one process. They crash, lose their connections and receive false data. The
+ * same seed gives the same run.
  */
 export class SimulatedNetwork {
   private readonly random: SeededRandom;

@@ -61,7 +61,7 @@ export class VirtualTime {
   }
 }
 
-/** Waits until nothing is left to run but timers. */
+/** Lets everything run that is ready. Only work in other threads may end later. */
 function settled(): Promise<void> {
   return new Promise((resolve) => nextTurn(resolve));
 }

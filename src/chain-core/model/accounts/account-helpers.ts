@@ -13,7 +13,10 @@ import {
   type TextEncoding,
 } from './account-keys';
 
-/** Keys and addresses of one chain. The rules are in `account-keys`; here all functions are async, as hosts expect. */
+/**
+ * Keys and addresses of one chain. The rules are in `account-keys`; here, all functions except `checkSecret` are async,
+ * as hosts expect.
+ */
 @Injectable('accountBaseHelper', { dependencies: ['config'] })
 export class AccountBaseHelper {
   constructor(private readonly config: Pick<ChainConfig, 'initials' | 'generation'>) {}

@@ -30,7 +30,7 @@ export type TextEncoding = 'hex' | 'base64';
 export const toText = (bytes: Uint8Array, encoding: TextEncoding = 'hex'): string =>
   ({ hex, base64 })[encoding].encode(bytes);
 
-/** Second key pairs of one form, with their public keys as bytes and as texts. */
+/** Functions that make and check second keys of one form. */
 export function secondKeyOperations(form: SecondKeyForm) {
   const keypair = async (mainSecret: string, secondSecret: string) =>
     createSecondKeypair(form, mainSecret, secondSecret);
@@ -101,8 +101,8 @@ const addressTexts = new RecentlyUsed<string, string>(10_000);
 const knownAddresses = new RecentlyUsed<string, true>(10_000);
 
 /**
- * An address has 34 characters. Texts above this limit are refused without decoding, because the time to decode grows
- * with the square of the length.
+ * An address has at most 34 characters. Texts above this limit are refused without decoding, because the time to decode
+ * grows with the square of the length.
  */
 const LONGEST_ADDRESS = 512;
 
@@ -114,7 +114,7 @@ export function isAddress(value: unknown, prefix: string): value is string {
   return isValid;
 }
 
-/** Signatures are made over the SHA-256 digest of a message, never over the message itself. */
+/** Signs the SHA-256 digest of the message, not the message itself. */
 export function detachedSign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   return keypairHelper.detached_sign(sha256(message), secretKey);
 }

@@ -11,8 +11,8 @@ type Fields = Readonly<Record<string, unknown>>;
 export type Fault = readonly [key: ErrorKey, detail: ExceptionDetail];
 
 /**
- * Checks whether fields are well-formed. Every check accepts any value and returns true or false; callers throw their
- * own coded errors.
+ * Checks whether fields are well-formed. Every check accepts any value and returns true or false (`isValidRange` and
+ * `isValidLocationNameRecord` as a promise); callers throw their own coded errors.
  */
 @Injectable('baseHelper', { dependencies: ['config'] })
 export class BaseHelper {
@@ -52,7 +52,7 @@ export class BaseHelper {
   readonly isValidBlockParticipation = this.isStringNumber;
   readonly isValidEquityRate = this.isStringNumber;
   readonly isFiniteBigInt: Check = (value) => (toWhole(value) ?? -1n) >= 0n;
-  /** For fractions {numerator, denominator} of whole numbers or their texts. Only the first check accepts 0. */
+  /** For fractions {numerator, denominator} of whole numbers or their texts. */
   readonly isPositiveBigFloatContainZero: Check = (value) => isFractionFrom(0n, value);
   readonly isPositiveBigFloatNotContainZero: Check = (value) => isFractionFrom(1n, value);
   readonly isValidRate = hasAll({
@@ -103,7 +103,7 @@ export class BaseHelper {
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
   readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
-  /** The ids of entities that are issued together begin with "m_". */
+  /** Only entities that are issued together can have ids that begin with "m_". */
   readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
   /** Hosts may put the height of the issue in front: "120:diploma". */
   readonly isValidCertificateId = matches(/^[A-Za-z0-9_:-]{1,128}$/);
@@ -125,7 +125,7 @@ export class BaseHelper {
 
   /**
    * Returns the first rule that a location name breaks. Points separate its labels: the last one is the chain's name,
-   * the one before it consists of letters, and any further ones are in front.
+   * the one before it consists of letters, and those in front can also have digits and underscores.
    */
   findNameFault(name: string, chainName = this.config.chainName): Fault | undefined {
     const whole = { prop: `name ${name}` };

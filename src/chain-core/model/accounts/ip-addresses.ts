@@ -2,7 +2,7 @@ const octet = '(?:25[0-5]|2[0-4][0-9]|1[0-9][0-9]|[1-9]?[0-9])';
 const v4 = `${octet}(?:\\.${octet}){3}`;
 const v6seg = '[0-9a-fA-F]{1,4}';
 
-/** One alternative for each number of groups before "::". The first one also matches an address without "::". */
+/** One alternative for each number of groups before "::". The first two also match addresses without "::". */
 const v6 = `(?:${[
   `(?:${v6seg}:){7}(?:${v6seg}|:)`,
   `(?:${v6seg}:){6}(?:${v4}|:${v6seg}|:)`,

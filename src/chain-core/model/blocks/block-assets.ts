@@ -31,12 +31,12 @@ export class RoundLastAssetModel extends defineModel(
   }
 }
 
-/** The asset of a common block on the home chain: a hash of the balances that the block changed. */
+/** The asset of a common block on the home chain: a hash over the block's changes of balances. */
 export class CommonBlockAssetModel extends defineModel('CommonBlockAssetModel', {
   assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')),
 }) {}
 
-/** The asset of a generation's blocks. Each kind of block sets one of its members. */
+/** The asset of a generation's blocks. Each kind of block sets at most one of its members. */
 export function blockAssetModel(generation: Generation) {
   const { delegates } = generation;
   const RoundEndBlockAssetModel = defineModel(

@@ -5,7 +5,7 @@ import type { PerGeneration } from '../generation';
 import { map, message, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** A block's changes, counted per chain, asset and transaction type. Amounts are decimal texts. */
+// A block's changes, counted per chain, asset and transaction type. Amounts are decimal texts.
 
 export class StatisticCountersModel extends defineModel('StatisticCountersModel', {
   changeAmount: text(STATISTIC_COUNTERS.changeAmount),

@@ -117,7 +117,10 @@ export class ChainConfig extends GenesisReader {
     return { numerator: BigInt(this.genesisAmount), denominator: 3_145_600_000_000_000n };
   }
 
-  /** All of the main asset that will ever exist. Assumes that there are no rewards after the last milestone. */
+  /**
+   * All of the main asset that will ever exist. Assumes that there are no rewards after the last milestone. Throws on
+   * the home chain, which has no milestones.
+   */
   get totalMainAssets(): bigint {
     const { heights, rewards } = this.milestones;
     return heights.reduce(

@@ -6,7 +6,7 @@ export const moduleExceptions = createExceptionGenerator({ channel: 'ORVANE', bu
 
 const refusalOf = (module: string) => moduleExceptions(module).ArgumentIllegalException;
 
-/** The exception class for each group of error codes. They contain the module's name, which peers also receive. */
+/** The exception class for each group of error codes. Each class names its module, and peers receive that name, too. */
 const refusals: Readonly<Record<string, typeof Exception>> = {
   '00': refusalOf('MODEL'),
   '11': refusalOf('TRANSACTION'),

@@ -2,14 +2,17 @@
 export class CustomOperator {
   constructor(
     readonly value: string,
-    /** Operators with a higher precedence bind more tightly: "+" has 9, "*" has 10. */
+    /** Required for binary operators. A higher precedence binds more tightly: "+" has 9, "*" has 10. */
     readonly precedence: number | undefined,
     readonly calc: (...operands: string[]) => string,
     readonly isPrefix = false,
   ) {}
 }
 
-/** The added operators for all formulas of this process. If several match, the first one wins. */
+/**
+ * The added operators for all formulas of this process. If several match, the first one wins. An operator "max" also
+ * matches the beginning of "maxAmount", so formulas can't have such a variable.
+ */
 export const customOperators: CustomOperator[] = [];
 
 const RESERVED: readonly string[] = ['(', ')', '*', '/', '+', '-', '_'];

@@ -16,7 +16,7 @@ export type ExpressionScope = Readonly<Record<string, string | number>>;
 
 /**
  * Evaluates formulas such as "(amount + 5) * 0.03". They come from strangers, so they are never run as code.
- * Intermediate values are exact; a calculated result has at most 8 decimals.
+ * Intermediate values are exact, except for a host's own operators; a calculated result has at most 8 decimals.
  */
 export class ExpressionEvaluator {
   /** Undefined before parsing, null for an empty formula. */
@@ -60,8 +60,8 @@ function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefin
 }
 
 /**
- * Changes the sign in the text itself, because a calculated result would be cut to 8 decimals. Keeps an exponent only
- * below a millionth, like JavaScript.
+ * Changes the sign in the text itself, because a calculated result would be cut to 8 decimals. Writes out exponents,
+ * except those of numbers below a millionth.
  */
 function negated(text: string): string {
   if (toValue(text).numerator === 0n) return '0';

@@ -1,5 +1,5 @@
 /**
- * The request in a message between nodes. The response to a request has the next number, so every odd number is a
+ * The kind of a message between nodes. The response to a request has the next number, so every odd number is a
  * response.
  */
 export enum ChannelCommand {

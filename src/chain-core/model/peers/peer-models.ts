@@ -137,7 +137,7 @@ export class OpenBlobReturnModel extends defineModel('OpenBlobReturnModel', {
   contentType: text(OPEN_BLOB_RETURN.contentType),
   size: uint32(OPEN_BLOB_RETURN.size),
   chunkSize: uint32(OPEN_BLOB_RETURN.chunkSize),
-  /** In milliseconds, by the clock of the node that has opened the blob. */
+  /** Milliseconds since 1970, by the clock of the responding node. */
   expriedTimeLong: uint64(OPEN_BLOB_RETURN.expriedTimeLong, 'expriedTime'),
 }) {
   /** The time that a host computes from the size of a blob can have a fraction, which the message can't contain. */
@@ -160,7 +160,7 @@ export type PeerModels = ReturnType<typeof makeModels>;
 
 const models: Partial<Record<GenerationName, PeerModels>> = {};
 
-/** The messages between nodes of one generation, except blocks and transactions. Made at the first call. */
+/** The models that `network/messages.ts` needs for messages between nodes, except blocks and transactions. */
 export function peerModels(generation: GenerationName): PeerModels {
   return (models[generation] ??= makeModels(GENERATIONS[generation]));
 }

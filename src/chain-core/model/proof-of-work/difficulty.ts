@@ -30,8 +30,8 @@ const MAX_SAFE_INTEGER_BI = BigInt(Number.MAX_SAFE_INTEGER);
 
 /**
  * Computes the proof of work that a sender needs for another transaction in a block: none for the first, more for each
- * further one, and less for active senders. `count` is the number of the sender's transactions in the block;
- * `participation` is the activity that the host has counted.
+ * further one, and less for active senders. `count` is the number of the sender's transactions that the block already
+ * has; `participation` is the activity that the host has counted.
  */
 @Injectable('tpowDiffHelper', { dependencies: ['config'] })
 export class TpowDiffHelper {
@@ -147,7 +147,10 @@ export class TpowDiffHelper {
     return sum;
   }
 
-  /** Two curves, fitted to the participation of senders. The second one is for the most active senders. */
+  /**
+   * A factor that falls as the sender's activity grows: the lower it is, the less work is needed. Two curves were
+   * fitted to the participation of senders. The second one is for the most active senders.
+   */
   calcNeedOnlineTime(participation: IntegerLike): number {
     const weighted = jsbiHelper.multiplyCeilFraction(participation, this.participationRatioBI);
     const rate = Number(weighted) / 100_000_000_000;

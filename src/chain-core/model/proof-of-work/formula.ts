@@ -119,7 +119,7 @@ export class TpowFormulaHelper {
     return data.pop() ?? lacks('nextIntem', 'dataStack');
   }
 
-  /** The tokens of the formula, brackets on their own. Every parameter in it must have a value. */
+  /** The known tokens of the formula, brackets on their own. Every parameter in it must have a value. */
   checkAndGetCalcTpowDiffParam(params: TpowFormulaValues): string[] {
     const tokens = this.getFormulaList().flatMap((token) => {
       const { realParam, brackets, direction } = this.separateParamAndBracket(token);

@@ -1,7 +1,7 @@
 import { hex, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** The records of transactions about accounts, DApp ids and new chains. */
+// The records of transactions about accounts, DApp ids and new chains
 
 export class UsernameModel extends defineModel('UsernameModel', {
   alias: text(1),

@@ -52,7 +52,7 @@ export class ImmigrateAssetModel extends defineModel('ImmigrateAssetModel', {
   migrateCertificate: text(1),
 }) {}
 
-/** Only on the home chain: issuing more of an existing asset, and staking assets. */
+// Only on the home chain: issuing more of an existing asset, and staking assets
 
 export class IncreaseAssetModel extends defineModel('IncreaseAssetModel', {
   sourceChainName: text(INCREASE_ASSET.sourceChainName),

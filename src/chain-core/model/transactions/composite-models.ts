@@ -127,7 +127,7 @@ export class MacroInputModel extends defineModel('MacroInputModel', {
   name: text(MACRO_INPUT.name),
   /** Where the value goes in the template's JSON: "asset.transferAsset.amount". */
   keyPath: text(MACRO_INPUT.keyPath),
-  /** A regular expression that the value must match. */
+  /** A regular expression that must match the value or a part of it. */
   pattern: optional(text(MACRO_INPUT.pattern)),
   format: optional(uint32(MACRO_INPUT.format)),
   base: optional(message(MACRO_INPUT.base, FractionBigIntModel)),

@@ -4,10 +4,8 @@ import { defineModel } from '../wire/message-model';
 import { parentAssetType } from './asset-models';
 import { cipherPublicKeys, ciphertextSignature, RateModel, taxInformation } from './shared-models';
 
-/**
- * Offers to exchange, and their acceptances, which contain a copy of the offer. The "to" side is what the sender of the
- * offer gives, the "be" side what the sender wants.
- */
+// Offers to exchange, and their acceptances, which contain a copy of the offer, or only the exchanged items if the
+// offer has several. The "to" side is what the sender of the offer gives, the "be" side what the sender wants.
 
 const acceptance = {
   transactionSignatureBuffer: hex(1, 'transactionSignature'),
@@ -112,7 +110,7 @@ export class BeExchangeSpecialAssetModel extends defineModel('BeExchangeSpecialA
   ...ciphertextSignature(2),
 }) {}
 
-/** Exchanges of any item for any other. */
+// Exchanges of any item for any other
 
 export class AssetExchangeWeightRatioModel extends defineModel('AssetExchangeWeightRatioModel', {
   toExchangeAssetWeight: text(1),
@@ -162,9 +160,7 @@ export class BeExchangeAnyModel extends defineModel('BeExchangeAnyModel', {
   ...taxInformation(14),
 }) {}
 
-/**
- * The sides of offers of several items: V1 for one wanted item, V2 for several, which are only exchanged as a whole.
- */
+// The sides of offers of several items: V1 for one wanted item, V2 for several, which are only exchanged as a whole
 
 const toSide = {
   toExchangeSource: text(1),

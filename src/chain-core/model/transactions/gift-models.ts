@@ -3,7 +3,7 @@ import { defineModel } from '../wire/message-model';
 import { parentAssetType } from './asset-models';
 import { cipherPublicKeys, ciphertextSignature, taxInformation } from './shared-models';
 
-/** The records of gifts, grabs, trusts, and signatures for trusts. */
+// The records of gifts, grabs, trusts, and signatures for trusts
 
 export enum GIFT_DISTRIBUTION_RULE {
   AVERAGE = 0,

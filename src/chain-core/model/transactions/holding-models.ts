@@ -1,7 +1,7 @@
 import { hex, int32, list, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** The records of transactions about location names, entities and certificates. */
+// The records of transactions about location names, entities and certificates
 
 export enum LOCATION_NAME_OPERATION_TYPE {
   REGISTER = 0,
@@ -60,7 +60,7 @@ export class IssueEntityV1Model extends defineModel('IssueEntityV1Model', {
   sourceChainName: text(1),
   sourceChainMagic: text(2),
   entityId: text(3),
-  /** Paid at each change of the entity's owner. */
+  /** Paid when the entity changes its owner, except by a special exchange. */
   taxAssetPrealnum: text(7),
   entityFactoryPossessor: text(4),
   entityFactory: message(5, IssueEntityFactoryModel),

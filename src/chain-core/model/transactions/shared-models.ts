@@ -4,7 +4,7 @@ import { embedded } from '../wire/embedded';
 import { hex, int32, list, map, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** Small models that are part of several others. */
+// Small models that are part of several others
 
 export class Fraction extends defineModel('Fraction', {
   numerator: int32(1),
@@ -33,7 +33,7 @@ export class TaxInformationModel extends defineModel('TaxInformationModel', {
   taxAssetPrealnum: text(2),
 }) {}
 
-/** A signature that proves the ownership of an account. Accounts with a pay secret also sign with a second key. */
+/** A signature with its public key. Proofs for cipher keys don't need the second pair. */
 export class AccountSignatureModel extends defineModel('AccountSignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
   signatureBuffer: hex(2, 'signature'),
@@ -41,13 +41,13 @@ export class AccountSignatureModel extends defineModel('AccountSignatureModel', 
   signSignatureBuffer: optional(hex(4, 'signSignature')),
 }) {}
 
-/** Fields that several assets have. */
+// Fields that several assets have
 
 export const taxInformation = (number: number) => ({
   taxInformation: optional(message(number, TaxInformationModel)),
 });
 
-/** Only the owner of one of these keys can take the gift or the offer. Without keys, anybody can. */
+/** Only the owner of one of these keys can take the gift or the offer. Without keys, anybody in its range can. */
 export const cipherPublicKeys = {
   cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
 };

@@ -44,7 +44,7 @@ export class TransactionModelRegistry {
     const { name, delegates } = generation;
     this.KV = new Map(Object.entries(TransactionTypeCode[name]));
     this.VK = new Map(Array.from(this.KV, ([key, code]) => [code, key]));
-    // The common fields have other numbers on the home chain.
+    // Some of the common fields have other numbers on the home chain.
     this.Transaction = delegates
       ? Transaction
       : defineModel('Transaction', transactionFields(generation, computed()), Transaction);

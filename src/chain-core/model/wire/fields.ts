@@ -11,13 +11,13 @@ export interface Field<T extends FieldTypes = FieldTypes> {
   readonly kind: Kind;
   /**
    * When the field is written: "plain" unless it has its default, "optional" if it is set, "list" and "map" for each
-   * entry, "computed" never. A plain message has no default, so it is required.
+   * entry, "computed" never. A plain message has no default, so it is required. Empty bytes are written only in lists.
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
   /** The model of a message field, or of bytes that contain a message. */
   readonly model?: ModelClass;
-  /** When JSON has the key: always, if the value is neither empty nor 0, if it is set, or never. */
+  /** When JSON has the key. "filled": if the value is neither empty nor 0. "set": if the value is set. */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
   /** Only for the type checker; never set. */
   readonly types?: T;
@@ -27,7 +27,7 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** Set for the most frequent kinds: models read and write them inline, without the functions below. */
+  /** Set for the most frequent kinds. Models read and write them inline: only lists and maps use `write` and `read`. */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;

@@ -70,7 +70,7 @@ export function emptyValue({ form, fallback }: Slot): unknown {
   return form === 'list' ? [] : form === 'map' ? new TextKeyed() : fallback;
 }
 
-/** A record without a prototype, so that a key from outside, such as "constructor", is an ordinary entry. */
+/** A record that inherits nothing, so that a key from outside, such as "constructor", is an ordinary entry. */
 export const TextKeyed = function () {} as unknown as new () => PlainRecord;
 TextKeyed.prototype = Object.create(null);
 

@@ -15,7 +15,7 @@ import { malformed, WireReader, WireWriter } from './wire-format';
 
 const writer = new WireWriter();
 
-/** The base of everything that the chain core writes as bytes or as JSON. `defineModel` adds the fields. */
+/** The base of all messages that are written as bytes or as JSON. `defineModel` adds the fields. */
 export class MessageModel {
   /** For error messages and registries: builds shorten the names of the classes. */
   static readonly modelName: string = 'MessageModel';
@@ -172,7 +172,10 @@ export class MessageModel {
     return json;
   }
 
-  /** Sets the fields that the record has, by the names of the fields or of their views. */
+  /**
+   * Sets the fields that the record has, by the names of the fields or of their views. Ignores null, and empty texts
+   * for views.
+   */
   assign(record: PlainRecord): void {
     const own = this as PlainRecord;
     for (const { name, key, view, rule, kind } of this.layout.inJsonOrder) {

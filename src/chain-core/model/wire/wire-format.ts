@@ -1,7 +1,5 @@
-/**
- * Writes and reads the protobuf wire format. Libraries were too slow: a fee is computed by encoding the transaction
- * several times, and they spend most of that time on new buffers.
- */
+// Writes and reads the protobuf wire format. Libraries were too slow: a fee is computed by encoding the transaction
+// several times, and they spend most of that time on new buffers.
 
 const BLOCK_SIZE = 16 * 1024;
 const utf8Encoder = new TextEncoder();
@@ -144,7 +142,7 @@ export class WireReader {
     let value = byte & 0x7f;
     for (let shift = 7; shift < 70; shift += 7) {
       byte = source[this.position++];
-      // All bits above 32 only repeat the sign of a negative number.
+      // Ignores the bits above 32. In a negative number, they only repeat the sign.
       if (shift < 32) value |= (byte & 0x7f) << shift;
       if (byte < 0x80) return value >>> 0;
     }
@@ -190,7 +188,10 @@ export class WireReader {
     if (this.position !== end) throw malformed('a part runs over its end', end);
   }
 
-  /** Returns a copy, so that the message doesn't change when its buffer is reused. */
+  /**
+   * Returns a copy, so that the message doesn't change when its buffer is reused. Of a Node `Buffer`, `slice` makes no
+   * copy: callers convert it first.
+   */
   bytes(): Uint8Array {
     const end = this.end();
     const value = this.source.slice(this.position, end);
@@ -232,7 +233,7 @@ export class WireReader {
   }
 }
 
-/** Decodes a short text without calling the decoder, which would take longer than the decoding itself. */
+/** Decodes a short text, its ASCII part without the decoder: a call would take longer than the decoding itself. */
 function decodeShort(source: Uint8Array, position: number, end: number): string {
   let text = '';
   // Eight characters at a time, because each call and each joined text takes longer than a character.

@@ -1,7 +1,7 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { TypeTable } from './type-rules';
 
-/** Types that change the state of an account. They only move the fee. */
+/** Types that change the state of an account. They move no amounts except the fee. */
 export const accountTypes = {
   /**
    * Registers the public key of the pay secret. From then on, the account's transactions need signatures with both
@@ -57,7 +57,7 @@ export const accountTypes = {
       const target = 'usernameAsset';
       ensure(alias, 'PROP_IS_REQUIRE', { prop: 'alias', target });
       this.checkForm(alias, this.baseHelper.isString, 'username', target, 'string');
-      // Only in the first block, user names may contain the name of the chain.
+      // User names may contain the name of the chain only in transactions that are valid from the first block on.
       const isGenesis = body.applyBlockHeight === 1;
       const isUsername = /^\w{1,20}$/.test(alias);
       ensure(isUsername, 'PROP_IS_INVALID', {

@@ -7,7 +7,7 @@ import type { Tax } from './holdings';
 /**
  * Applying a transaction changes nothing by itself. It emits events in a fixed order, beginning with the fee, and the
  * listeners check and store the changes. An `amount` has a sign ("-5" for a debit), the `sourceAmount` beside it never
- * has one. A `frozenId` is the signature of the transaction that froze something.
+ * has one. A `frozenId` is usually the signature of the transaction that froze something.
  */
 export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
   /** The name of the event, in the spelling of the generation. */
@@ -28,7 +28,7 @@ export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[
 
 type Spellings = Readonly<Partial<Record<GenerationName, string>>>;
 
-/** Events that have other names on the home chain and on Dunmore. */
+/** Events that have other names on the home chain or on Dunmore. */
 const spellings: Readonly<Partial<Record<ApplyEventName, Spellings>>> = {
   issueDApp: { homeChain: 'issueDAppid', dunmore: 'issueDAppid' },
   frozenDApp: { homeChain: 'frozenDAppid', dunmore: 'frozenDAppid' },

@@ -14,7 +14,7 @@ const target = 'applyResult';
 /** Events that only debit an account. "asset" can debit or credit, all other events credit. */
 const debits: readonly ApplyEventName[] = ['fee', 'frozenAsset', 'destroyMainAsset'];
 
-/** Checks the events of a host's own transactions, because listeners apply them without further checks. */
+/** Checks the fields of the events of a host's own transactions, because listeners rely on them. */
 @Injectable('applyResultVerifier', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class ApplyResultVerifier extends BodyChecks {
   constructor(

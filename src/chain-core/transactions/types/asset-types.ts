@@ -5,7 +5,7 @@ import { checkLength, checkNotZero } from './body-checks';
 import { taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 
-/** Types that issue, transfer and destroy assets, and `TRANSFER_ANY`, which transfers anything that can be owned. */
+/** Types that issue, transfer and destroy assets, and `TRANSFER_ANY`, which also transfers holdings. */
 export const assetTypes = {
   /**
    * The sender applies for the asset, and the sender's account is frozen for ever. The recipient gets the whole issue.

@@ -2,7 +2,10 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import { STATUS } from '#chain-core/model/statuses';
 import type { TypeTable } from './type-rules';
 
-/** Types that issue and destroy certificates. The recipient is the possessor. */
+/**
+ * Types that issue and destroy certificates. A new certificate belongs to the recipient. Its possessor can destroy it,
+ * and then the recipient is the account that issued the certificate.
+ */
 export const certificateTypes = {
   ISSUE_CERTIFICATE: {
     recipient: 'required',

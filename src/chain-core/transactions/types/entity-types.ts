@@ -67,7 +67,7 @@ export const entityTypes = {
 
       const checkTax = () =>
         this.checkField(taxAssetPrealnum, is.isValidAssetPrealnum, 'taxAssetPrealnum', target);
-      // The home chain checks the tax before it compares anything.
+      // The home chain checks the tax before the storage entry and the factory.
       if (this.generation === 'homeChain') checkTax();
       this.verifyStorageValue(body, record, target);
       verifyFactory(this, entityFactory, [entityId]);
@@ -217,7 +217,7 @@ function* issue(
   const { count, deposit, price } = costsOf(record);
   if (deposit) {
     const frozen = this.frozenBy(transaction);
-    // The deposit never expires, for which the home chain's ledgers and those of other chains use different numbers.
+    // The deposit never expires. The home chain and the other chains write "never" as different heights.
     const maxEffectiveHeight =
       this.generation === 'homeChain' ? frozen.maxEffectiveHeight : Number.MAX_SAFE_INTEGER;
     const deposited = { ...frozen, maxEffectiveHeight, totalUnfrozenTimes: count };

@@ -15,7 +15,10 @@ import {
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { Item, Tax } from './holdings';
 
-/** The offered and the wanted items. In an acceptance, they have the amounts that are taken and paid. */
+/**
+ * The offered and the wanted items. In an acceptance, they have the amounts that are taken and paid, except that
+ * `BE_EXCHANGE_ANY_MULTI` has only the price of a single item.
+ */
 export interface Sides {
   readonly offered: readonly Item[];
   readonly wanted: readonly Item[];

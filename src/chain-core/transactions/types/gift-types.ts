@@ -20,7 +20,7 @@ export const giftTypes = {
 type GiftAny = RecordOf<'GIFT_ANY'>;
 type Gift = RecordOf<'GIFT_ASSET'> | GiftAny;
 
-/** Returns the given item, or a share of it. */
+/** Returns the item that is given away, or a share of it. */
 type ItemIn<G> = (gift: G, amount?: string) => Item;
 
 function assetIn(gift: Gift, amount = gift.amount): Item {

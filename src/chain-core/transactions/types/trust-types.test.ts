@@ -103,7 +103,7 @@ it.each<[key: Key, trust: object, message?: string, changes?: Changes, record?: 
   ],
   ['SIGN_FOR_ASSET', {}, 'params trustAsset lost', {}, { trustAsset: undefined }],
   ['SIGN_FOR_ASSET', trustees(senderId, bob), repeated],
-  // Except on Dunmore, the trustees must include the sender and the recipient of the trust.
+  // Except on Dunmore, the copied trustees must include the sender and the recipient of the trust.
   ['SIGN_FOR_ASSET', trustees(senderId, bob, eve), repeated, {}, { trustSenderId: bob }],
   ['SIGN_FOR_ASSET', trustees(senderId, eve), undefined, onDunmore, { trustSenderId: bob }],
   [

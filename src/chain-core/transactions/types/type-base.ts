@@ -242,7 +242,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return (asset as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
-  /** Emitted before the events of each transaction in a new block. `endDealTransaction` is emitted after them. */
+  /** Emitted before the events of each transaction in a block. `endDealTransaction` is emitted after them. */
   beginDealTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): unknown {
     const type = 'beginDealTransaction';
     return emitter.emit(type, { type, transaction, applyInfo: undefined });
@@ -252,7 +252,10 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return emitter.emit('endDealTransaction', { transactionInBlock });
   }
 
-  /** Returns how much of the asset the transaction moves, without the fee. */
+  /**
+   * Returns how much of the asset the transaction moves, without the fee and without carried transactions. An
+   * acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of a single item.
+   */
   getMoveAmount(
     transaction: TransactionOf<Key>,
     { magic, assetType }: { magic: string; assetType: string } = this.configHelper,

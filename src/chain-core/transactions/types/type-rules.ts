@@ -19,7 +19,7 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   /** The record's name in error messages, if it differs from its own name. */
   readonly recordLabel?: string;
   verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
-  /** The reason that the home chain's freeze events name. */
+  /** The reason in the home chain's events about frozen amounts. */
   readonly frozenReason?: FrozenReason;
   /** Yields the changes of the transaction, without the fee. */
   changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<Change>;
@@ -46,7 +46,10 @@ export interface Frame {
   readonly namesDApp?: boolean;
   /** For migrations: the magic that must be that of the other chain. */
   readonly otherMagic?: 'fromMagic' | 'toMagic';
-  /** The field of the record by which the transaction can be found. Without it, the transaction has no such entry. */
+  /**
+   * The key of the entry by which the transaction can be found: a field of the record, unless there is a
+   * `storageValue`. Without the key, the transaction has no such entry.
+   */
   readonly storageKey?: string;
   /** Whether the storage entry is checked after the record instead of before. */
   readonly checksStorageLast?: true;

@@ -10,7 +10,7 @@ import type { Effect } from './effect';
 
 /**
  * DApp ids, location names, entities and certificates are issued, frozen, released and handed over in the same way. The
- * kinds differ in the order of their tests, which decides the refusal that callers see.
+ * kinds differ in their tests, and in the order of the tests, which decides the refusal that callers see.
  */
 interface Kind {
   readonly lookup: 'getDApp' | 'getLocationName' | 'getEntity' | 'getCertificate';

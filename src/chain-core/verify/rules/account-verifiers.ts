@@ -61,7 +61,10 @@ export const accountVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** Refuses a wrong copy of the DApp. The signer of the transaction saw the price and its recipient in this copy. */
+/**
+ * Refuses a wrong copy of the DApp, because the signer of the transaction saw the price in this copy. A purchase must
+ * also pay the DApp's possessor.
+ */
 async function checkDApp(
   { book, transaction }: Judgment,
   copy: DAppModel,

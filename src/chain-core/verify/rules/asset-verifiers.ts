@@ -82,7 +82,7 @@ export function assetOf({ verifiers, book }: Judgment, asset: NamedAsset) {
   return verifiers.helperLogicVerifier.isAssetExist(sourceChainName, sourceChainMagic, assetType, book);
 }
 
-/** An account that was frozen for an issue can receive only the main asset, except on the home chain. */
+/** Refuses to transfer anything but the main asset to a `SILENT` account, except on the home chain. */
 async function checkRecipient(judgment: Judgment, assetType: string): Promise<void> {
   const { transaction, book, config, generation } = judgment;
   if (generation === 'homeChain') return;

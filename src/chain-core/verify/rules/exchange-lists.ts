@@ -12,7 +12,10 @@ import { checkPaid, isOwn, leastByRatio } from './exchange-matches';
  * entry for it.
  */
 
-/** For acceptances that take some of the things, whole or in part. `beExchangeAssetPrealnum` is paid once per thing. */
+/**
+ * Checks an acceptance that takes some of the things, whole or in part. `beExchangeAssetPrealnum` is paid once for each
+ * thing except certificates.
+ */
 export function matchMulti(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI'>,

@@ -48,9 +48,7 @@ const words = {
   GIFT_ANY: { gift: 'giftAny', grab: 'grabAny', names: ['GrabAnyTransaction', 'GiftAnyTransaction'] },
 } as const;
 
-/**
- * Compares a grab with its gift. A random share depends on the signature of the gift's block, so that must be right.
- */
+/** Compares a grab with its gift, and checks the signature of the gift's block, on which random shares depend. */
 async function checkGrab(
   judgment: Judgment,
   key: keyof typeof words,

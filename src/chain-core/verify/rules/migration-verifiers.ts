@@ -12,7 +12,7 @@ import { accountOf } from '../frame';
 import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
-/** Takes the whole balance of an account to another chain. The certificate's signatures were checked with the body. */
+/** Migrations take a whole balance to another chain. The certificate's signatures were checked with the body. */
 export const migrationVerifiers = {
   EMIGRATE_ASSET: {
     async subject({ migrateCertificate }, judgment) {

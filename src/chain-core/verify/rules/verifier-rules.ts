@@ -28,7 +28,7 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
   /** Set if an account may answer the same transaction only once. The two texts appear in the refusal. */
   readonly answersOnce?: { readonly action: string; readonly answered: string };
-  /** Events that this type ignores, by generation. */
+  /** Events of this type whose effects aren't judged, by generation. The host still gets these events. */
   readonly ignored?: Partial<PerGeneration<readonly ApplyEventName[]>>;
 }
 

@@ -84,8 +84,8 @@ export class ManageIdentityWalletPage extends ManagementPage {
   }
 
   /**
-   * Deletes all wallets from this device. A phrase that was never backed up would be lost, so the user has to do that
-   * first.
+   * Deletes all wallets from this device. A phrase that was never backed up would be lost, so the user has to back it
+   * up first.
    */
   protected readonly signOutMainWallet = singleFlight(async () => {
     try {

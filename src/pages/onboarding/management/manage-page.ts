@@ -270,7 +270,7 @@ export class ManagePage extends ManagementPage {
     }
   });
 
-  /** Tells the operator that the address no longer belongs to this device. */
+  /** Removes the address from the device's authorisations. The operator learns of it with the next token request. */
   private async withdrawAuthorisation(): Promise<void> {
     if (await this.isSharedAddress()) return;
     const deviceId = await DevicePlugin.uuid();

@@ -199,7 +199,7 @@ export class RedemptionService extends OperatorService {
   }
 }
 
-// Withdrawals of referral rewards. Amounts are integers in units of the reward's asset.
+// Withdrawals of referral rewards. Amounts are in the smallest unit of the reward's asset.
 
 export interface WithdrawInfo {
   readonly withdrawable: string;

@@ -34,7 +34,7 @@ export interface DetailListRow {
     readonly logoUrl?: string;
   };
   readonly actionIcon?: string;
-  /** Set if the row contains a transaction's id: the asset and chain with which to open the explorer. */
+  /** The asset and chain of the row's transaction. Set if the explorer may already show the transaction. */
   readonly remarks?: { readonly assetType: string; readonly chain: string };
 }
 

@@ -4,8 +4,8 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { TabHostComponent } from '../tab-nav/tab-host';
 
 /**
- * The frame of the payment pages, with a grey background for white cards. Its content scrolls. Pages inside the tabs of
- * another page show no header of their own.
+ * The frame of the payment pages, with a grey background for white cards. It does not scroll: the content has to, for
+ * example in `w-pull-area`. Pages inside the tabs of another page show no header of their own.
  */
 @Component({
   selector: 'w-payment-frame',

@@ -30,7 +30,7 @@ export const ALL_WALLETS: HistoryWallet = { chain: '', address: '' };
 export interface HistoryQuery extends Partial<HistoryWallet> {
   readonly tabIndex?: number;
   readonly fromType?: string;
-  /** The chains with which that form can pay, as a JSON list of the operator's names. */
+  /** The chains on which the order form can pay, as a JSON list of the operator's names. */
   readonly supportList?: string;
 }
 

@@ -53,7 +53,7 @@ export class OrderHistoryComponent extends ComponentBase {
     if (this.wallet()) await this.list.renew().catch(() => {}); // the list shows its own failure
   }
 
-  /** Whether an order is not completed yet. */
+  /** Whether an order in the list is still in progress. */
   get hasUnfinished(): boolean {
     return this.list.entries().some(({ state }) => UNFINISHED.includes(state));
   }

@@ -153,8 +153,8 @@ export class WithdrawComponent extends PageBase {
     try {
       this.current = await this.withdrawals.getWithdrawable(inviteCode);
     } catch (error) {
-      // The new amount may include a withdrawal that seemed lost. Empty the form, so that the same amount is not
-      // withdrawn again by mistake.
+      // The previous withdrawal may have been accepted after all. Empty the form, so that the user does not withdraw
+      // the same amount again by mistake.
       this.form.reset();
       return showFailure(error);
     }

@@ -16,10 +16,10 @@ import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
 import { Withdrawals } from './withdrawals';
 
-/** Withdrawals with this operator, on a device whose storage is full. */
 const routeTo = vi.fn();
 const requestPassword = vi.fn();
 const confirm = vi.fn(async () => true);
+/** Withdrawals with this operator, on a device whose storage is full. */
 function withdrawalsWith(operator: object): Withdrawals {
   const fullStore = { getWithdrawTimes: async () => Promise.reject(new Error('QuotaExceededError')) };
   return rootInjector(

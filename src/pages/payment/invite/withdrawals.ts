@@ -30,12 +30,12 @@ export interface WithdrawOrder {
   readonly fromType: FROM_TYPE;
 }
 
-/** Milliseconds after which an unanswered request can no longer arrive. */
+/** Milliseconds after which an unanswered request counts as lost. */
 const LONGEST_WAY_MS = 60_000;
 
 /**
- * Withdraws rewards, and never the same amount twice by mistake. Exists longer than the form, whose sheet closes before
- * the operator answers.
+ * Withdraws rewards. While the result of a withdrawal is unknown, no other one with the same invite code is possible.
+ * Exists longer than the form, whose sheet closes before the operator answers.
  */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {
@@ -52,7 +52,10 @@ export class Withdrawals {
   /** The invite codes of running withdrawals. Each code can have only one, because two could not be told apart. */
   private readonly running = new Set<string>();
 
-  /** The amount that can be withdrawn now. Throws while the result of the last withdrawal is unknown. */
+  /**
+   * The amount that can be withdrawn now. Throws while the result of the last withdrawal is unknown, and once more if
+   * that withdrawal was accepted after all.
+   */
   async getWithdrawable(inviteCode: string): Promise<string> {
     if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
@@ -73,8 +76,8 @@ export class Withdrawals {
   /** Withdraws an amount and tells the user the result. Returns true if the operator has accepted it. */
   async withdraw(order: WithdrawOrder): Promise<boolean> {
     const { inviteCode, amount, wallet, fromType } = order;
-    // Ask for the identity wallet's password, too: a thief with the unlocked phone could import a wallet with a
-    // password of his own.
+    // Ask for the identity wallet's password, not the receiving wallet's: a thief with the unlocked phone could import
+    // a wallet with a password of his own.
     if (!wallet.isMain && !(await this.permissions.requestPassword())) return false;
     this.running.add(inviteCode);
     let isTaken: boolean;

@@ -13,10 +13,10 @@ export interface Choice<Item = unknown> {
   /** A word beside the title that distinguishes the choice from others. */
   readonly mark?: string;
   readonly detail: string;
-  /** The balance; missing while it is unknown. */
+  /** The balance, or dashes while it is unknown. Missing if the list shows no balances. */
   readonly amount?: string;
   readonly isChosen: boolean;
-  /** Whether it is shown, but cannot be chosen. */
+  /** Whether the choice is shown, but cannot be picked. */
   readonly isDisabled?: boolean;
 }
 
@@ -43,7 +43,7 @@ export interface Choice<Item = unknown> {
                 [logoUrl]="choice.logoUrl"
               />
               <span class="min-w-0 flex-1">
-                <!-- The amount is beside the title, because a long one would break the detail into two lines. -->
+                <!-- The amount is beside the title: a long amount beside the detail would break it into two lines. -->
                 <span class="flex flex-wrap items-baseline gap-x-3">
                   <span class="text-title min-w-0 font-medium wrap-anywhere">{{ choice.title }}</span>
                   <span class="text-title/75 text-xs">{{ choice.mark }}</span>

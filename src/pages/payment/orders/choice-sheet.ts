@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ChoiceListComponent, type Choice } from './choice-list';
 
-/** Shows the current choice, and all others in a sheet. */
+/** Shows the current choice. A tap opens a sheet with all choices. */
 @Component({
   selector: 'w-choice-sheet',
   imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],

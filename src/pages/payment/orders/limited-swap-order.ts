@@ -41,7 +41,8 @@ export function holdingRule(paid?: SupportAsset) {
 }
 
 /**
- * Sells RVLN on the home chain for an asset of another chain: only at certain hours, and with a limit for each user.
+ * Sells RVLN on Ravelin for an asset of another chain: only at certain hours, and with daily limits for each invite
+ * code and for all together.
  */
 @Injectable()
 export class LimitedSwapOrder implements OrderKind {

@@ -68,14 +68,20 @@ export class OrderDraft {
     return this.terms.closed?.();
   }
 
-  /** Whether everything about the order is known. Otherwise, it cannot be placed. */
+  /**
+   * Whether the order can be placed: orders are possible now, balance and limits are known, and the payout exceeds the
+   * operator's fee.
+   */
   get isComplete(): boolean {
     const { holdings, limits } = this.payer;
     const isKnown = !!holdings() && !!limits();
     return isKnown && !this.closed && this.receivedUnits > toBigInt(this.payoutFee ?? 0n);
   }
 
-  /** Whether the user gets at least as much as with an earlier draft, and pays to the same address. */
+  /**
+   * Whether the user gets at least as much as with an earlier draft, with the same gift and bonus, and pays to the same
+   * address.
+   */
   keeps(earlier: OrderDraft): boolean {
     const fixed = ({ payer: { asset }, gift, bonus }: OrderDraft) =>
       JSON.stringify([asset.contractAddress, asset.depositAddress, gift, bonus]);

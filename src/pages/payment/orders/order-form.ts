@@ -161,7 +161,7 @@ export class OrderFormComponent extends ComponentBase {
 
   /**
    * Runs when the user taps "Try again". If the operator does not recognise the device, asks the user to verify their
-   * identity, which loading the terms alone never does.
+   * identity, which loading the terms of a mint or a redemption does not do.
    */
   protected readonly retry = singleFlight(async (): Promise<void> => {
     await this.device.getVerifyToken().catch(() => undefined); // `updatePageInfo` then fails, too, and tells the user
@@ -205,7 +205,7 @@ export class OrderFormComponent extends ComponentBase {
   // What the user chooses
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
-    // A history also offers wallets on chains that the operator's present terms do not accept.
+    // The user may have picked the wallet in a history, which also lists chains that the current terms do not accept.
     if (side === 'payer' && this.terms?.payable.every(({ chain }) => chain !== wallet.chain)) return;
     this.picked[side] = wallet;
     // The terms may not have arrived yet.
@@ -255,7 +255,10 @@ export class OrderFormComponent extends ComponentBase {
     return new OrderDraft(this.terms!, this.payer!, this.receiver!, valid ? value : undefined);
   }
 
-  /** The same order with the operator's current terms, which the form adopts. Undefined if the user would get less. */
+  /**
+   * The same order with the operator's current terms, which the form adopts. Undefined if the order is no longer
+   * offered, or does not keep what the user has seen (`OrderDraft.keeps`).
+   */
   private async renewed(earlier: OrderDraft): Promise<OrderDraft | undefined> {
     const { payer, receiver } = earlier;
     const terms = await this.loadTerms();

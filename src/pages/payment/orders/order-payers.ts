@@ -19,7 +19,7 @@ export interface OrderPayer {
   readonly fee: PaymentFee;
   readonly holdings: WritableSignal<Holdings | undefined>;
   readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** Why the balance or the limits could not be read. */
+  /** Why the balance, the limits or the fee could not be read. */
   readonly problem: WritableSignal<string | undefined>;
   /** Tron only: whether the address has no account yet, because nobody has sent anything to it. */
   readonly isInactive: WritableSignal<boolean>;
@@ -32,7 +32,10 @@ export class OrderPayers {
   private readonly payments = inject(PaymentFlow);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'order-payers');
 
-  /** Creates the record of a payer. It shows the former one's values until the new ones are read. */
+  /**
+   * Creates the record of a payer. If wallet and asset are the same as before, the record keeps the former values until
+   * new ones are read.
+   */
   create({ wallet, asset }: OrderSides['payer'], former?: OrderPayer): OrderPayer {
     const { chain, address } = wallet;
     const { symbol, decimals } = this.chains.getChainInfo(chain);

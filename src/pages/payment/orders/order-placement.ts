@@ -44,7 +44,8 @@ export class OrderPlacement {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
-   * Returns undefined if the user cancels. Throws a `UserFacingError` if the order cannot be placed.
+   * Returns undefined if the user cancels. Throws if the order cannot be placed: a `UserFacingError`,
+   * or the `FetchError` with which the operator has refused it.
    *
    * @param isStillWanted called after the confirmation, because terms may change while the user types a password
    */

@@ -9,7 +9,7 @@ export interface OrderSides {
   readonly receiver: { readonly wallet: SelectWalletItem; readonly asset?: SupportAsset };
 }
 
-/** The user's new choices. All others stay as they are. */
+/** The user's new choices. The others stay as they are, if the terms allow it. */
 export interface ChosenSides {
   readonly payer?: SelectWalletItem;
   readonly pay?: SupportAsset;

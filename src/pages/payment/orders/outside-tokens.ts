@@ -27,7 +27,7 @@ export class OutsideTokens {
    */
   async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
     const { assetType, icon, contract, depositAddress } = asset;
-    // A main asset has no contract. With one, the payment would become an empty call of that address.
+    // The operator sends an empty contract for a main asset.
     const contractAddress = (await this.chains.fromOperatorAddress(contract, chain)) || undefined;
     if (contractAddress && !isNamedTruly(chain, contractAddress, assetType)) return undefined;
     return {

@@ -9,11 +9,11 @@ export interface MintFactorRow {
   /** The rewards for each deposited dollar, as decimal texts. */
   readonly rvln: string;
   readonly zusk: string;
-  /** How much ZUSK has been minted when the tier begins, in words. */
+  /** The amount of minted ZUSK at which the tier begins even before its date, in words. */
   readonly cumulativeDeposit: string;
   /** Milliseconds since 1970; undefined if the operator has set no date. */
   readonly startTime?: number;
-  /** Whether the promotion ends with this tier. */
+  /** Whether the promotion is over when this tier begins. */
   readonly isLast: boolean;
   readonly text: string;
 }

@@ -66,7 +66,7 @@ export class StakingPage extends PageBase {
   private readonly recharges = inject(RechargeService);
   private readonly dialogs = inject(NamedDialogs);
 
-  /** The parameter may be any text, or even a list. */
+  /** Opens the tab that the page's parameter names. The parameter may be any text, or even a list. */
   @PageBase.OnInit()
   protected selectTab(): void {
     const { tabIndex } = this.nav.getQueryParams(this.activatedRoute.snapshot);

@@ -29,8 +29,8 @@ export function pointsOf(
 }
 
 /**
- * The change from the second last point to the last one in percent, rounded to two decimals as on the screen. Undefined
- * if there is no price to compare with.
+ * The change from the second last point to the last one in percent, rounded to two decimals as on the screen. 0 for a
+ * single point; undefined without points, or if the earlier price is 0.
  */
 export function lastChange(points: readonly PricePoint[]): number | undefined {
   const last = points.at(-1)?.price;

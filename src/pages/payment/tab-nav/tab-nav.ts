@@ -4,7 +4,7 @@ import { ComponentBase } from '#shell/framework/bases';
 export enum TAB_TYPE {
   /** A short line under the selected label. */
   NORMAL = 'NORMAL',
-  /** A white pill behind it. */
+  /** A white pill behind the selected label. */
   CIRCULAR = 'CIRCULAR',
 }
 

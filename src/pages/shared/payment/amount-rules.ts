@@ -27,7 +27,7 @@ export function spendable({ balance, isToken, fee }: Funds): bigint {
 export function fundsError(amount: bigint, funds: Funds): string | undefined {
   const { balance, mainBalance, isToken, fee } = funds;
   if (amount <= 0n) {
-    // "All" was chosen, but the fee uses up the whole balance.
+    // "All" gives 0 if the fee uses up the whole balance.
     const isRest = !isToken && balance > 0n && balance <= fee.units();
     return isRest
       ? $localize`:@@payment.belowFee:Nothing left after the fee`
@@ -36,7 +36,7 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
   if (amount > balance) {
     return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
   }
-  // On Tron, the energy may be paid in other ways: the user decides just before the payment is sent.
+  // On Tron, the energy may be paid in other ways: the user decides just before the payment is signed.
   const needed = fee.family === 'tron' ? fee.bandwidth() : fee.units();
   if (isToken) return mainBalance < needed ? feeUncovered(funds) : undefined;
   if (amount <= spendable(funds)) return undefined;

@@ -14,7 +14,7 @@ export function rewriteAmount(
   hasDecimalComma = writesCommas,
 ): ReturnType<Rewrite> {
   const signs = latinSigns(typed);
-  // A comma right before the cursor has been typed, and means a decimal point.
+  // A comma right before the cursor has been typed, and means a decimal point: many phones offer no point.
   const head = signs.slice(0, cursor).replace(/,$/, '.');
   const rest = signs.slice(cursor);
   // A typed point replaces a later one. Otherwise, ".7" typed after the 1 of "1.5" would give 17.5.
@@ -29,7 +29,7 @@ export function rewriteAmount(
 export const cleanAmount = (text: string, decimals: number) =>
   rewriteAmount('', text, text.length, decimals).text;
 
-/** Chinese and Arabic keyboards have their own digits and points. Many phones offer a comma, but no point. */
+/** Chinese and Arabic keyboards have their own digits, points and commas. */
 const latinSigns = (text: string) =>
   text
     .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // the code of each 0 is a multiple of 16

@@ -17,8 +17,8 @@ interface WidgetReport extends Partial<CaptchaAnswer> {
 }
 
 /**
- * Shows the vendor's captcha. Its code loads only now, in a frame that cannot reach the app. Emits undefined if the
- * captcha was not solved.
+ * Shows the vendor's captcha, whose code runs in a frame that cannot reach the app. Emits undefined if the captcha was
+ * not solved.
  */
 @Component({
   selector: 'w-captcha',

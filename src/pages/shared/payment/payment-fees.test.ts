@@ -69,8 +69,8 @@ test('shows fees before the server answers, then the most that the signed paymen
   const transfer = { sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' };
   await ethereum.settleTransfer(transfer);
   expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '950000000000000' });
-  // The fast speed still covers the risen price, so its fee stays: a payment of "all" has nothing left for a higher
-  // one.
+  // The price of the fast speed still covers the risen one, so it stays: a payment of "all" has nothing left for a
+  // higher price.
   for (const [speed, gasPrice] of [
     [fast!, '14000000000'],
     [slow!, '8000000000'],

@@ -22,9 +22,9 @@ export interface FeeSubject {
 }
 
 interface Fee {
-  /** The fee in the main asset's smallest unit. The balance must keep at least this much. */
+  /** The fee in the main asset's smallest unit. The balance must cover it, except for energy on Tron. */
   readonly units: Signal<bigint>;
-  /** Asks the chain for the current fee, which the user then confirms. Throws if the chosen fee is too low. */
+  /** Determines the fee for this payment, which the user then confirms. Throws if the chosen fee is too low. */
   settle(subject: FeeSubject): Promise<void>;
   /** The fee as arguments for the chain's `createTransaction`. */
   args(): Partial<CreateTransactionArgs>;
@@ -34,7 +34,7 @@ interface Fee {
 export interface FeeRules {
   readonly draw: FeeDraw;
   readonly speeds: readonly FeeSpeed[];
-  /** Whether payments on Ethereum name one gas price, too, instead of a maximum price and a tip. */
+  /** Whether payments on Ethereum have a single gas price instead of a maximum price and a tip. */
   readonly hasOneGasPrice?: boolean;
   /** Set aside on Tron for every payment, in sun, even if its sender has free bandwidth. */
   readonly tronReserve?: bigint;
@@ -77,7 +77,7 @@ export const TRANSFER_FEES: FeeRules = {
   ),
 };
 
-/** The rules for the operator's orders. The operator accepts Ethereum payments only with a single gas price. */
+/** The rules for the operator's orders. The operator expects Ethereum payments with a single gas price. */
 export const ORDER_FEES: FeeRules = {
   draw: { factor: 5n, limit: 33_888, replacement: 38_888, offset: 0.528 },
   hasOneGasPrice: true,
@@ -95,7 +95,7 @@ export const REQUEST_FEES: FeeRules = {
   tronReserve: 266_000n,
 };
 
-/** A random fee above the least one, so that payments do not all look alike. */
+/** A random fee, but at least the minimum fee, so that payments do not all look alike. */
 export function drawFee(least: bigint, { factor, limit, replacement, offset }: FeeDraw): bigint {
   const first = Math.floor(Number(least * factor) * (0.288 + Math.random()));
   const drawn = BigInt(first > limit ? Math.floor(replacement * (offset + Math.random())) : first);
@@ -105,7 +105,7 @@ export function drawFee(least: bigint, { factor, limit, replacement, offset }: F
 /** A fee more than this many times the usual one may mean that the server lies. */
 const OUTRAGEOUS = 100n;
 
-/** Warns a user who is about to pay far too much. */
+/** The text that warns a user who is about to pay far too much. */
 function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }: ChainConfig): string {
   const [high, usual] = [units, usualUnits].map(
     (some) => `${numberFormat(fromBaseUnits(some, decimals))}\u00a0${symbol}`,
@@ -114,7 +114,8 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
 }
 
 /**
- * Asks about a fee far above the usual one. The button says "accept", not "pay", because the payment may follow later.
+ * The question about a fee far above the usual one. Its button says "accept", not "pay", because the payment may follow
+ * later.
  */
 export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
   headerTitle: $localize`:@@payment.highFeeTitle:Very high network fee`,
@@ -123,7 +124,7 @@ export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
   footerTheme: 'warn',
 });
 
-/** Internal chains: the user may choose any fee from the least one up. */
+/** Internal chains: the user may choose any fee from the minimum fee up. */
 export class InternalFee implements Fee {
   readonly family = 'internal';
   /** The minimum fee; 0 until the chain has answered. */
@@ -204,7 +205,7 @@ export class InternalFee implements Fee {
   }
 }
 
-/** Ethereum's tip for the block's maker in wei per gas, and the larger sum set aside for it in case prices rise. */
+// Ethereum's tip for the block's maker in wei per gas, and the larger sum set aside for it in case prices rise
 const TIP = 1_000_000_000n;
 const TIP_RESERVE = 1_500_000_000n;
 
@@ -283,9 +284,9 @@ export class SpeedFee implements Fee {
   }
 
   /**
-   * Sets the fee for exactly this transfer: its receiver or contract may need more gas than others. If the fee on the
-   * form still covers the risen price and a quarter more, it stays: a payment of "all" has nothing left for a higher
-   * one.
+   * Sets the fee for exactly this transfer: its receiver or contract may need more gas than others. Payments without a
+   * tip keep the chosen gas price if it is still a quarter above the risen one: a payment of "all" has nothing left for
+   * a higher price.
    */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
     this.isToken.set(transfer.assetType !== this.service.config.symbol);
@@ -310,10 +311,8 @@ export class SpeedFee implements Fee {
   }
 }
 
-/**
- * Costs on Tron, in sun: the bandwidth of a transfer if the sender has too little left, the energy for a token's
- * contract, and the activation of a new account.
- */
+// Costs on Tron, in sun: the bandwidth of a transfer if the sender has too little left, the energy for a token's
+// contract, and the activation of a new account
 const BANDWIDTH = { coin: 271_000n, token: 345_000n };
 const ENERGY = 10_000_000n;
 const ACTIVATION = 1_100_000n;
@@ -331,7 +330,8 @@ export class TronFee implements Fee {
   private subject = '';
 
   /**
-   * The price of the transfer's bandwidth in sun, 0 if the sender has enough left. Nodes refuse transfers without it.
+   * The price of the transfer's bandwidth in sun, 0 if the sender has enough left. If the sender can't pay it, nodes
+   * refuse the transfer.
    */
   readonly bandwidth = computed(() => {
     const needed = this.isToken() ? BANDWIDTH.token : BANDWIDTH.coin;

@@ -25,7 +25,7 @@ const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
 const expired =
   'The payment has expired without being confirmed. Check your transactions before you pay again';
-/** Whether the chain has no sign of the payment, has it, lets it expire, or does not respond. */
+/** What the chain knows of the payment: nothing, that it has arrived, or that it has expired. Or there is no answer. */
 type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
 
 interface Circumstances {
@@ -136,8 +136,8 @@ test.each([
   const { result, sent, noted, notedFirst } = await deliver(answers);
   expect(result).toEqual(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
-  // The result must be recorded before the payment is sent, because the app may be closed at any moment. The next
-  // payment must not silently repeat one that may have failed.
+  // The payment must be recorded before it is sent, because the app may be closed at any moment. The next payment must
+  // not silently repeat one that may have gone through.
   const end = expected instanceof Error ? ['refused'] : expected ? ['taken'] : [];
   expect(noted).toEqual(['unknown', ...end]);
   expect(notedFirst).toEqual(['unknown']);

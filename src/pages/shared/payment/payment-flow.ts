@@ -42,7 +42,7 @@ import {
 /** A payment as a page requests it. */
 export interface Payment {
   readonly chain: string;
-  /** The payer's address. */
+  /** The key of the payer's address. */
   readonly addressKey: AddressKey;
   readonly assetType: string;
   /** The amount in whole coins, as typed, or `ALL`. */
@@ -71,7 +71,7 @@ export interface Holdings {
 }
 /** As `amount`, stands for the whole balance, less the fee if the same asset pays it. */
 export const ALL = 'all';
-/** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator requires. */
+/** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator expects. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
 
 /** A payment that the chain can accept, ready for the user to confirm. It contains the payer's keys. */
@@ -151,7 +151,10 @@ export class PaymentFlow {
       : undefined;
   }
 
-  /** Asks the chain for all that the payment depends on. Throws a `UserFacingError` if it cannot be made. */
+  /**
+   * Asks the chain for all that the payment depends on. Throws a `UserFacingError` if it cannot be made, and other
+   * errors if the chain does not answer.
+   */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
       throw new UserFacingError($localize`:@@payment.offline:Network not connected`);
@@ -223,7 +226,10 @@ export class PaymentFlow {
     };
   }
 
-  /** The public key of the address's pay password, empty if it has none. Undefined on outside chains. */
+  /**
+   * The public key of the address's pay password, empty if it has none. Undefined on outside chains. Throws if the
+   * address is frozen.
+   */
   async getPayPasswordKey(chain: string, address: string): Promise<string | undefined> {
     if (!isInternalChain(chain)) return undefined;
     const { isFreezed, secondPublicKey } = await this.chains.getChainService(chain).getAddressInfo(address);
@@ -367,7 +373,8 @@ export class PaymentFlow {
       confirmText: $localize`:@@payment.sendAgain:Send again`,
       cancelText: $localize`:@@payment.later:Check later`,
     });
-    // On outside chains, this can't pay twice: a later payment has replaced this one, or this one has expired.
+    // On outside chains, this hardly ever pays twice: on EVM chains, a later payment has used the nonce, and on Tron,
+    // this one expires after a minute.
     if (!again || !isInternalChain(chain)) return again;
     const service = this.chains.getChainService(chain);
     const isRepeated = await this.resultOrUndefined(
@@ -385,7 +392,7 @@ export class PaymentFlow {
     });
   }
 
-  /** Looks for the payment on the chain, or for another one in its place. Returns undefined if there is neither. */
+  /** Looks for the payment on the chain, or for another one in its place. Returns undefined if it finds neither. */
   private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
     const service = this.serviceOf(payment);
     const [hasArrived, hasRival] = await Promise.all([

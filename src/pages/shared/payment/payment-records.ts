@@ -1,9 +1,8 @@
 import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
-/** The payment that the sheet confirms, and its first step. */
+/** What the sheet asks the user to confirm. This also decides with which step the sheet begins. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
-  /** A transfer. */
   TransferDetails = 1,
   /** A new pay password, whose registration costs a fee. */
   TransactionPassword,
@@ -36,7 +35,7 @@ export interface PaymentDetailInput {
   /** The decimals of the asset that is paid. */
   readonly contractDecimals?: number;
 
-  /** The assets that the user gets for an order, and the address that gets them. */
+  // The assets that the user gets for an order, and the address that gets them
   readonly received?: readonly ReceivedAsset[];
   readonly receiver?: string;
   /** The name of the receiving wallet, if it is an imported one. */
@@ -62,7 +61,7 @@ export interface ReceivedAsset {
   readonly chain: string;
   readonly assetType: string;
   readonly logoUrl?: string;
-  /** The amount with 8 decimals, even if the asset has fewer. */
+  /** The amount with 8 decimals, whatever decimals the asset has. */
   readonly amount: string;
 }
 

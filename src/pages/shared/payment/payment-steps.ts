@@ -26,7 +26,7 @@ import {
 
 /**
  * The steps of every payment's sheet: the details (the projected content), the pay password of each payer that has one,
- * and the wallet's password. Returns one result.
+ * the wallet's password, and for some orders a captcha.
  */
 @Component({
   selector: 'w-payment-steps',

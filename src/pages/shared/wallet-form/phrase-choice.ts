@@ -11,7 +11,7 @@ import { readPhrase } from '#wallet/keys/read-phrase';
 
 interface Reading {
   readonly phrase: string;
-  /** The phrase, from its first word that differs from the others. */
+  /** The part of the phrase that shows how it differs from the others. */
   readonly excerpt: string;
   readonly address: string;
 }
@@ -23,13 +23,13 @@ export class PhraseChoice {
   private readonly overlays = inject(Overlays);
 
   /**
-   * Returns the phrase that opens the user's wallet on the chain. If the text could mean several phrases, the user
-   * chooses; undefined if they go back to the text.
+   * Returns the phrase that opens the user's wallet on the chain. If the text could mean several phrases, or looks like
+   * a mistyped one, the user decides. Undefined if they go back to the text.
    */
   async choose(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
     const { phrase, isExact, problem, others } = await readPhrase(text);
     const typed = isExact ? phrase! : text.trim();
-    // If a text has numbers or line breaks between the words, the user rarely means a secret that contains them.
+    // The phrase comes first: users who type numbers or line breaks between its words rarely mean them as a part of it.
     const phrases = [...new Set([phrase ?? typed, typed, ...others])];
     if (phrases.length === 1 && problem !== 'mistyped') return typed;
     const { coinId } = this.chains.getChainInfo(chain);
@@ -47,8 +47,8 @@ export class PhraseChoice {
   }
 
   /**
-   * Like `choose`, for text that must be a phrase. Its spelling is corrected first, so that only the Chinese script may
-   * be left to ask about.
+   * Like `choose`, for text that must be a phrase; returns undefined for other text. First writes the phrase as in the
+   * word list, so that only the Chinese script may be left to ask about.
    */
   async chooseScript(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
     const { phrase } = await readPhrase(text);

@@ -13,8 +13,8 @@ export const phraseError = (typed: string, phrase = wrongPhraseText): Validation
 export const wrongPhraseText = $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`;
 
 /**
- * A field for a phrase or a key, which grows with its text up to a few lines. The phone's app switcher does not show
- * it.
+ * A field for a phrase or a key. In newer browsers, it grows with its text up to a few lines. The phone's app switcher
+ * does not show it.
  */
 @Component({
   selector: 'w-secret-field',

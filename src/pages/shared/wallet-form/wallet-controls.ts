@@ -18,7 +18,7 @@ export function walletControls(page: DirectiveBase) {
     pwd,
     /** The password once more. */
     cpwd: text(Validators.required, validator.equals(pwd)),
-    /** The password hint. Everybody can read it on the lock page. */
+    /** The password hint. Strangers can read it: the lock page shows that of the identity wallet. */
     tip: text(Validators.maxLength(50), validator.hides(pwd)),
     /** The consent to the user agreement. */
     checked: new FormControl(false, { nonNullable: true, validators: Validators.requiredTrue }),

@@ -43,7 +43,7 @@ export async function movementsOf(
   return { gives, gets };
 }
 
-/** The events that change an account's amounts. */
+/** The events by which a requested transaction changes an account's amounts, except for its fee. */
 const amountEvents = ['asset', 'frozenAsset', 'unfrozenAsset'];
 
 /** The members that matter here, for all kinds of events. */

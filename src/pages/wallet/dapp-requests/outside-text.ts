@@ -16,8 +16,8 @@ const PILE_OF_MARKS = /[\p{M}\u200c\u200d]{9,}/gu;
 const LONGEST_LINE = /[^\n]{1000}/gu;
 
 /**
- * Makes everything in another app's text visible. Invisible characters, and those that change the direction, could make
- * it read as something else.
+ * Writes codes for the invisible characters in another app's text, and for those that change the direction: they could
+ * make it read as something else. Also breaks long gaps and lines.
  */
 export function visibleText(text: string): string {
   return text
@@ -39,7 +39,7 @@ const countedCodes = (characters: string): string =>
     )
     .trim();
 
-/** Returns only addresses of pictures that load over HTTPS or are part of the text itself. */
+/** Returns the address if it begins with `https:` or `data:image/`, otherwise undefined. */
 export function pictureAddress(address: unknown): string | undefined {
   return typeof address === 'string' && /^(https:|data:image\/)/i.test(address) ? address : undefined;
 }

@@ -93,7 +93,7 @@ export class SignatureJobs {
     }
   }
 
-  /** The asset as it is stored. What the other app says about it is ignored. */
+  /** The asset with the wallet's own decimals. The other app only names it; `check` refuses other decimals. */
   private async findAsset(request: SignatureRequest): Promise<Asset | undefined> {
     const { chainName: chain, senderAddress, contractInfo, assetType } = request;
     const { symbol: main, decimals } = this.chains.getChainInfo(chain);
@@ -319,7 +319,7 @@ async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Pr
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 
-/** The payer's balance of the main asset after the other payments of the request. */
+/** The payer's balance of the main asset after the payments of the request that are already signed. */
 function leftAfter(payments: readonly SignedTransaction[], payer: PaymentDetailInput): string {
   const { chain, senderAddress, symbol, mainBalance } = payer;
   const own = payments.filter((paid) => paid.chain === chain && paid.senderAddress === senderAddress);

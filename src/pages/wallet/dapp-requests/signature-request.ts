@@ -23,7 +23,7 @@ export interface SignatureRequest {
   readonly certificate?: string;
   readonly remark?: Record<string, string>;
 
-  /** For exchanges, gifts and entities: the code of the transaction type, and the input for the chain core. */
+  // For exchanges, gifts and entities: the code of the transaction type, and the input for the chain core
   readonly transactionType?: string;
   readonly details?: readonly EntityDetail[];
   readonly assetInfo?: OutsideRecord;
@@ -93,7 +93,7 @@ const isRequest = hasOnly({
   giftInfo: isRecord,
 });
 
-/** Throws if the text is no list of signature requests. */
+/** Throws if the text is no list of signature requests, or if it is too long. */
 export function readSignatureRequests(text: string): readonly SignatureRequest[] {
   if (text.length > LONGEST_LIST) throw new Error('The list of requests is too long.');
   const list = JSON.parse(text, (_, value: unknown) => value ?? undefined) as SignatureRequest[];

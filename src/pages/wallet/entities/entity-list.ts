@@ -115,7 +115,10 @@ export class EntityListComponent {
     return { entries, next: hasMore ? page + 1 : undefined };
   }
 
-  /** Open collections keep their entities, unless the address now owns more or fewer of them. */
+  /**
+   * Collections keep their loaded entities. But if the number in any of them has changed, the open one closes, and all
+   * load their entities again when they are opened.
+   */
   private renew(
     shown: readonly OwnedCollection[],
     page: readonly OwnedCollection[],

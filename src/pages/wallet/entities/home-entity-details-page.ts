@@ -22,7 +22,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** How long the spinner is shown at least, before the entity or before a failure. */
+// How long the spinner is shown at least, before the entity or before a failure
 const SHORTEST_LOADING_MS = 350;
 const FAILURE_MS = 2_000;
 

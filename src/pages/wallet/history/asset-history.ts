@@ -20,7 +20,7 @@ type HistoryPage = ListPage<ChainTransactionRecord, HistoryCursor>;
 
 const PAGE_SIZE = 50;
 
-/** The history of an asset up to one moment. Create a new instance to see later transactions. */
+/** The history of an asset, on internal chains up to one moment. Create a new instance to see later transactions. */
 export class AssetHistory {
   private readonly service = this.chains.getChainService(this.asset.chain);
   private readonly isInternal = isInternalChain(this.asset.chain);
@@ -30,7 +30,7 @@ export class AssetHistory {
     if (!isInternalChain(chain)) return undefined;
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
-  /** Loaded once, for all filters. */
+  /** The pending transactions, loaded once for all filters. */
   private readonly pending = loadOnce(() => {
     const { address, assetType, decimals } = this.asset;
     return this.service.getAssetTypePendingTrans(address, assetType, decimals);
@@ -102,8 +102,8 @@ export class AssetHistory {
 }
 
 /**
- * Lists each transaction once: pending ones first, then the newest. Empty transfers are left out: thieves make them
- * from or to an address that looks like a friend's, so that the user copies it from the history.
+ * Lists each transaction once: pending ones first, then the newest. Leaves out empty transfers that strangers can make:
+ * thieves make them from or to an address that looks like a friend's, so that the user copies it from the history.
  */
 export const mergeHistory = (
   owner: HistoryOwner,

@@ -31,7 +31,7 @@ export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
 export interface AmountChange {
   /** A text such as "- 1.5 RVLN", or both sides of an exchange. */
   readonly text: string;
-  /** The id of the entity that changed its owner, if any. */
+  /** The whole name of the holding that changed its owner, if any. */
   readonly entityId: string;
 }
 
@@ -111,7 +111,7 @@ const BETWEEN_TWO: ReadonlySet<string> = new Set([
   ...['BE_EXCHANGE_ASSET', 'BE_EXCHANGE_ANY', 'BE_EXCHANGE_SPECIAL_ASSET'],
 ]);
 
-/** The fee of a transaction, in the chain's main asset. On Tron, free bandwidth and energy are used first. */
+/** The fee of a transaction, in the chain's main asset. On Tron, also the bandwidth and energy that it has used. */
 export function feeOf(
   { transaction, type, fee: pendingFee }: ChainTransactionRecord,
   chain: Pick<ChainEntry, 'chain' | 'symbol' | 'decimals'>,

@@ -130,7 +130,7 @@ export class HomeTokenDetailsPage extends PageBase {
       this,
       () => pending().length > 0,
       async () => {
-        // Draw the list anew, which scrolls it to its top, only if something has changed.
+        // Reload the list only if something has changed, because that shortens it to its first page.
         const { entries } = await new AssetHistory(this.chains, this.assetInfo!).load(this.selectType);
         const waiting = new Set(entries.filter(isPending).map(({ signature }) => signature));
         if (pending().some(({ signature }) => !waiting.has(signature))) await this.resetTransList();

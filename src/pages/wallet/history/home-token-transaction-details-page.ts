@@ -99,7 +99,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
         label: isInternal
           ? $localize`:@@transaction.assetChange:Asset Change`
           : $localize`:@@transaction.amount:Amount`,
-        // Each change gets a line of its own, below the name of what has changed.
+        // Each change gets a line of its own. The kind of a holding, such as "DP:", is on the line above.
         text: readable(change.text).replaceAll(', ', '\n').replace(': ', ':\n'),
         copy: change.entityId,
       },

@@ -1,11 +1,11 @@
 import { distinctUntilChanged, EMPTY, exhaustMap, map, switchMap, timer } from 'rxjs';
 import type { PageBase } from '#shell/framework/bases';
 
-/** About the time between blocks on most chains. */
+/** Milliseconds between two requests. Blocks take 3 to 64 seconds, depending on the chain. */
 const BLOCK_MS = 10_000;
 
 /**
- * While something waits for a block and the page is visible, asks again about once per block, and at once when the user
+ * While something waits for a block and the page is visible, asks again every ten seconds, and at once when the user
  * returns: users who believe that a payment was never made pay it again.
  */
 export function watchPending(page: PageBase, isPending: () => boolean, ask: () => Promise<unknown>): void {

@@ -54,7 +54,7 @@ interface WalletView {
   readonly skipBackup: boolean;
 }
 
-/** The app asks at most once in this many ms whether an address is frozen. */
+/** The page asks at most once in this many ms whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
 const STEP = 20;
@@ -150,7 +150,7 @@ export class HomePage extends PageBase {
     return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
   }
 
-  /** Whether the list shows digital property in place of assets. */
+  /** Whether the user has chosen digital property in place of assets. Chains without it show the assets anyway. */
   @PageBase.State() protected isPropertyChosen = false;
   @PageBase.State() protected isPropertySearched = false;
   private readonly entities = viewChild<{ refresh(): Promise<void> }>('entities');

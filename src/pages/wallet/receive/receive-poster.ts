@@ -1,6 +1,6 @@
 import { buildQrCodeSvg } from '#ui-kit/images/qr-code-svg';
 
-/** Sizes and positions, in design pixels. */
+// Sizes and positions, in design pixels
 const WIDTH = 375;
 const HEIGHT = 547;
 const LOGO = 60;

@@ -53,7 +53,7 @@ export class ScannerPage extends PageBase {
 
   @PageBase.QueryParam('scanType') private readonly scanType: ScanFormat = 'QR_CODE';
   @PageBase.QueryParam('cameraDirection') private readonly cameraDirection: ScanCamera = 'BACK';
-  /** The hint below the camera's picture. */
+  /** The hint below the frame for the code. */
   @PageBase.QueryParam('text') protected text = $localize`:@@scanner.tip:Scan to transfer`;
 
   @PageBase.State() protected contentBackground = 'black';
@@ -186,7 +186,7 @@ export class ScannerPage extends PageBase {
 
 const codeNotFound = $localize`:@@scanner.notFound:QR code not found`;
 
-/** The Tessel platform's scanner, which opens its own dialog. The platform's plugin kit defines the element. */
+/** The scanner for the Tessel platform, which opens its own dialog. `tessel/host/scanner-element.ts` defines it. */
 interface TesselScanner extends HTMLElement {
   startScanning(): Promise<{ readonly hasContent: boolean; readonly content: readonly string[] }>;
   stopScanning(): void;

@@ -106,7 +106,7 @@ export class TabsComponent extends PageBase implements TabShell {
       .catch((error: unknown) => this.console.warn(error));
   }
 
-  /** Lets other apps on the Tessel platform send requests, now that the user has signed in. */
+  /** Shows the requests of other apps on the Tessel platform, now that the user has signed in. */
   @PageBase.OnReady()
   protected async openRequestDesk(): Promise<void> {
     if (!this.environment.TESSEL_APP) return;

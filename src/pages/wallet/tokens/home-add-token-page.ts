@@ -137,7 +137,7 @@ export class HomeAddTokenPage extends PageBase {
   }
 
   /**
-   * Payments name a token only by its symbol. If the token could be taken for a well-known one, asks the user to
+   * Transfers name a token only by its symbol. If the token could be taken for a well-known one, asks the user to
    * confirm.
    */
   private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
