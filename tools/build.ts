@@ -159,7 +159,7 @@ async function printPlaceholders(folder: string): Promise<void> {
     console.warn(`\nTo fill in before a release (see README.md):\n  ${[...left].sort().join('\n  ')}\n`);
 }
 
-/** `npx tsx tools/build.ts test /tmp/site` */
+// `npx tsx tools/build.ts test /tmp/site`
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   await buildSite((process.argv[2] ?? 'production') as BuildKind, process.argv[3]);
 }

@@ -8,7 +8,8 @@ import {
 } from '#chains/vocabulary/genesis-identities';
 import { genesisBlock } from './genesis-block';
 
-/** Writes the genesis documents of all chains and networks: `tsx tools/genesis/write.ts`. */
+// Writes the genesis documents of all chains and networks: `npx tsx tools/genesis/write.ts`.
+
 for (const chain of Object.keys(genesisIdentities) as InternalChain[]) {
   for (const network of ['pub', 'dev', 'self'] satisfies ChainNetwork[]) {
     const file = `src${genesisDocumentPath(genesisIdentities[chain][network])}`;

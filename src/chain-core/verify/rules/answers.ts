@@ -4,11 +4,9 @@ import type { TransactionClass, TransactionOf } from '#chain-core/model/transact
 import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { Judgment } from '../judgment';
 
-/**
- * Some transactions answer an earlier one: a grab a gift, an acceptance an offer. They name it by its signature. Most
- * also carry a copy of it, by which their bodies were checked. Here the copy is compared with the original: a forged
- * one could take what was never offered.
- */
+// Some transactions answer an earlier one: a grab a gift, an acceptance an offer. They name it by its signature. Most
+// also carry a copy of it, by which their bodies were checked. Here the copy is compared with the original: a forged one
+// could take what was never offered.
 
 /** Finds the earlier transaction, even if another transaction carried it. */
 export async function findAnswered<Key extends TransactionTypeKey>(

@@ -7,10 +7,8 @@ import type { Judgment } from '../judgment';
 import { checkKeyOfProof } from './answers';
 import { checkPaid, isOwn, leastByRatio } from './exchange-matches';
 
-/**
- * An acceptance of several things lists them, and has no copy of the offer. Each thing is compared with the offer's
- * entry for it.
- */
+// An acceptance of several things lists them, and has no copy of the offer. Each thing is compared with the offer's
+// entry for it.
 
 /**
  * Checks an acceptance that takes some of the things, whole or in part. `beExchangeAssetPrealnum` is paid once for each
