@@ -33,10 +33,18 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     ...fields,
     transaction: computed<TransactionJson>(),
   }) {
-    /** Decoded at the first read, and read-only. */
+    /**
+     * Decoded at the first read, and read-only. Throws if the transaction has another type than the one stated beside
+     * it: read with a wrong class, it would pass here, and be refused where its own type chooses the class.
+     */
     get transaction(): Transaction {
       const { _trs_bytes: encoded, _trs_base_type: baseType } = this;
-      return decodeOnce(encoded, () => models.getModel(baseType).decode(encoded));
+      return decodeOnce(encoded, () => {
+        const transaction = models.getModel(baseType).decode(encoded);
+        const isStated = models.trsTypeToV(transaction.type) === baseType;
+        ensure(isStated, 'INVALID_TRANSACTION_BASE_TYPE', { base_type: baseType });
+        return transaction;
+      });
     }
 
     set transaction(transaction: Transaction) {

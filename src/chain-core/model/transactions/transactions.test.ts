@@ -122,13 +122,16 @@ describe('a transaction in a block', () => {
     expect(entry.transaction).toBe(sent);
   });
 
-  it('refuses a type that the chain does not have, and any change once it is read-only', () => {
+  it('refuses a type that is unknown or false, and any change once it is read-only', () => {
     const entry = new general.TransactionInBlock();
     expect(() => (entry.transaction = makeTransfer({ type: 'CLQ-CALTRIS-ANY-00' }))).toThrow('ANY-00');
     expect(() => general.TransactionInBlock.fromObject({ transaction: { type: 'A-B-ANY-01' } })).toThrow(
       'ANY-01',
     );
     expect(() => entry.transaction).toThrow('Invalid transaction base type');
+    entry.transaction = makeTransfer();
+    entry._trs_base_type = 'AST-02';
+    expect(() => entry.transaction).toThrow('Invalid transaction base type: AST-02');
     expect(() => (entry.freeze().transaction = makeTransfer())).toThrow('unchangable state');
   });
 });
