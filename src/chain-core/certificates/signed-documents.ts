@@ -58,12 +58,20 @@ function bytesOf(document: object): Uint8Array {
 
 // Documents from outside
 
+/**
+ * Whether a JSON text has at most a thousand opening brackets. How deeply nested JSON a node can write depends on its
+ * stack, so without a limit, some nodes would accept what others refuse.
+ */
+export function isFlatEnough(text: string): boolean {
+  return (text.match(/[[{]/g)?.length ?? 0) <= 1000;
+}
+
 /** Parses a record that a transaction contains as JSON text. Its members can still be anything. */
 export function readDocument<T extends object>(text: unknown, prop: string, target: string): T {
   ensure(text, 'PROP_IS_REQUIRE', { prop, target });
   let document: unknown;
   try {
-    document = JSON.parse(text as string);
+    if (isFlatEnough(text as string)) document = JSON.parse(text as string);
   } catch {
     // Not JSON, so no record either.
   }

@@ -203,6 +203,14 @@ it('lets the host of a chain check and apply its own type of transactions', asyn
   moduleMap.delete('customTransactionCenter');
 });
 
+it('refuses custom data that some machines could not write as JSON, in new and in received transactions', async () => {
+  const content = `{"a":${'['.repeat(1000)}${']'.repeat(1000)}}`;
+  expect(await refusal('CUSTOM', JSON.parse(content) as object)).toBe('content in custom is invalid');
+  const { type, transaction } = await create('CUSTOM', {});
+  Object.assign(transaction.record!, { content });
+  await expect(type.verifyTransactionBody(transaction, transaction.asset)).rejects.toThrow('is invalid');
+});
+
 const input = { name: 'sum', keyPath: 'asset.transferAsset.amount', type: 1, format: 2 };
 const called = { macroId: id, inputs: { sum: '7' }, transaction: home };
 it.each<[key: Args[0], record: object, changes?: Changes]>([

@@ -1,6 +1,7 @@
+import { isFlatEnough } from '#chain-core/certificates/signed-documents';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { CustomModel } from '#chain-core/model/transactions/composite-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import { MessageModel } from '#chain-core/model/wire/message-model';
 import { Resolve } from '#toolkit/module-store';
 import type { ApplyStep } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
@@ -22,7 +23,9 @@ export const customType = {
   CUSTOM: {
     recipient: 'up to the host',
     async verify(record, body) {
-      const custom: object = record instanceof MessageModel ? record.toJSON() : record;
+      const content = record instanceof CustomModel ? record.content : JSON.stringify(record);
+      ensure(isFlatEnough(content), 'PROP_IS_INVALID', { prop: 'content', target: 'custom' });
+      const custom: object = record instanceof CustomModel ? record.toJSON() : record;
       const answer = await this.transactionCore.customTransactionCenter?.verify(body, { custom });
       ensure(!answer || answer.ret, 'CUSTOM_TRANS_VERIFY_FAIL', { message: answer?.message });
     },

@@ -145,6 +145,15 @@ it.each<[key: Key, certificate: object | string, body: object, message?: string]
   expect(await samples.refusal(...(await sample(key, certificate, body)))).toBe(message);
 });
 
+it("refuses a new chain's certificate that some machines could not write as JSON", async () => {
+  const judge = async (depth: number) => {
+    const remark = JSON.parse('['.repeat(depth) + ']'.repeat(depth)) as object;
+    return samples.refusal(...(await sample(REGISTER, await register('general', { remark }))));
+  };
+  expect(await judge(990)).toBeUndefined();
+  expect(await judge(1000)).toBe('genesisBlock in registerChainAsset is invalid');
+});
+
 async function changesOf(...args: Parameters<typeof sample>): Promise<object[]> {
   return samples.changesOf(...(await sample(...args)));
 }
