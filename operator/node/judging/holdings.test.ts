@@ -71,6 +71,8 @@ function names({ chain: { source } }: Story): readonly Step[] {
       by: 'bob',
       as: 'constructor',
       record: { ...name, operationType: 0, addRecord: { recordType: 0, recordValue: 'constructor' } },
+      // Would fit, if the name had no other record.
+      wrong: [[{ addRecord: { recordValue: 'x'.repeat(9960) } }, 'records in locationName is over length']],
       again: 'record value already exist',
     },
     { key: 'LOCATION_NAME', by: 'bob', to: 'dave', as: 'inner', record: { ...inner, operationType: 0 } },

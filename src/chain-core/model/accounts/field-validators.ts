@@ -41,10 +41,11 @@ export class BaseHelper {
   readonly isUint32: Check = (value) => this.isNaturalNumber(value) && value < this.MAX_UINT_32_INTEGER;
   readonly isPositiveFloatNotContainZero: Check = (value) => this.isValidNumber(value) && value > 0;
 
-  // Amounts: decimal texts of whole numbers, because they can be too large for a number
+  // Amounts: decimal texts of whole numbers, because they can be too large for a number. They have at most 100 digits:
+  // nodes store amounts and compute with them, and strangers choose them.
 
-  readonly isStringNumber = matches(/^[0-9]+$/);
-  readonly isPositiveStringNumber = matches(/^0*[1-9][0-9]*$/);
+  readonly isStringNumber = matches(WHOLE);
+  readonly isPositiveStringNumber = matches(/^(?=.{1,100}$)0*[1-9][0-9]*$/);
   readonly isValidStringNumber = this.isStringNumber;
   readonly isValidAssetNumber = this.isStringNumber;
   readonly isValidAssetPrealnum = this.isStringNumber;
@@ -250,6 +251,7 @@ export class BaseHelper {
   }
 }
 
+const WHOLE = /^[0-9]{1,100}$/;
 const DOMAIN = '(?:[A-Za-z0-9](?:[A-Za-z0-9-]{0,61}[A-Za-z0-9])?\\.)+[A-Za-z][A-Za-z0-9-]{0,61}[A-Za-z0-9]';
 
 function matches(pattern: RegExp): Check {
@@ -280,5 +282,5 @@ function isFractionFrom(least: bigint, value: unknown): boolean {
 function toWhole(value: unknown): bigint | undefined {
   if (typeof value === 'bigint') return value;
   if (Number.isSafeInteger(value)) return BigInt(value as number);
-  return typeof value === 'string' && /^[0-9]+$/.test(value) ? BigInt(value) : undefined;
+  return typeof value === 'string' && WHOLE.test(value) ? BigInt(value) : undefined;
 }

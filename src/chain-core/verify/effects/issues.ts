@@ -141,10 +141,10 @@ export const issueEffects = {
       check(hasRecord(records, deleted!), 'Delete location name record value not exist');
     if (operation === 0 || operation === 2)
       check(!hasRecord(records, added!), 'New location name record value already exist');
-    judgment.book.write('getLocationName', [sourceChainMagic, locationName], {
-      ...name,
-      records: changedRecords(records, added, deleted),
-    });
+    const changed = changedRecords(records, added, deleted);
+    const isSmall = JSON.stringify(changed).length <= MOST_RECORDS;
+    ensure(isSmall, 'OVER_LENGTH', { prop: 'records', target: 'locationName', limit: MOST_RECORDS });
+    judgment.book.write('getLocationName', [sourceChainMagic, locationName], { ...name, records: changed });
   },
 } satisfies EffectsOf<
   | 'issueDApp'
@@ -185,6 +185,9 @@ async function checkManager(judgment: Judgment, address: string): Promise<void> 
 // Records of location names. Strangers choose the values, and one may be "constructor".
 
 type Records = LocationName['records'];
+
+/** The most characters that a name's records may have as JSON. Nodes store all of them again at each change. */
+const MOST_RECORDS = 10_000;
 
 function hasRecord(records: Records | undefined, { recordType, recordValue }: RecordValue): boolean {
   const values = records && Object.hasOwn(records, recordType) ? records[recordType] : {};
