@@ -2,15 +2,23 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import { senderKeypair, sign } from '#chain-core/transactions/testing/sample-transactions';
 import { PromiseOut } from '#toolkit/deferred';
 import { ChainChannel } from './chain-channel';
-import { ChainChannelMessage, ChannelResponseStatus } from './messages';
+import { ChainChannelMessage, channelMessages, ChannelResponseStatus } from './messages';
 import { linkedEndpoints } from './testing/linked-endpoints';
 import { sampleBlock, samplePeers } from './testing/sample-peers';
 
 const { QUERY_BLOCK, QUERY_BLOCK_RETURN, NEW_BLOCK, REFUSE } = ChannelCommand;
 const codeOf = (bytes: Uint8Array) => ChainChannelMessage.decode(bytes).cmd;
+/** Transactions inside each other. */
+function nested(depth: number): Transaction {
+  const transactions = depth ? [nested(depth - 1)] : [];
+  const Multiple = transactionModels('general').getModel('MTP-00');
+  return Multiple.fromObject({ type: 'A-B-MTP-00', asset: { multiple: { transactions } } });
+}
 const envelope = (fields: object) =>
   new ChainChannelMessage({ version: 1, messageVersion: 2, binary: new Uint8Array(0), ...fields }).getBytes();
 
@@ -244,6 +252,15 @@ describe('a peer that sends', () => {
       'A request of 1000000 bytes is too large',
     ],
     [
+      'a transaction that would take gigabytes to read, because it is nested so deeply',
+      envelope({
+        cmd: ChannelCommand.NEW_TRANSACTION,
+        binary: new (channelMessages('general').NewTransactionArg)({ transaction: nested(9) }).getBytes(),
+      }),
+      'NEW_TRANSACTION_RETURN',
+      'depth in transactions should less than or equals to 8',
+    ],
+    [
       'a request for a blob that another peer has opened',
       envelope({ cmd: ChannelCommand.READ_BLOB, binary: Uint8Array.of(8, 1, 24, 1) }),
       'READ_BLOB_RETURN',
@@ -257,6 +274,7 @@ describe('a peer that sends', () => {
     ],
   ])('%s gets the right answer or none, and the node goes on', async (_, bytes, answer, fault) => {
     const channel = ChainChannel.create(sampleModules('general'), own);
+    channel.on('onNewTransaction', () => ({}));
     let seen: string | undefined;
     channel.on('handleMessageError', ({ error }) => {
       seen = (error as Error).message;

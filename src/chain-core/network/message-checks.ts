@@ -5,6 +5,7 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionHelper } from '#chain-core/transactions/transaction-helper';
+import { checkDepthInside } from '#chain-core/transactions/types/composite-types';
 import type { ExceptionDetail } from '#toolkit/exceptions';
 import { ChannelResponseStatus, type ChannelMessage, type MessageName } from './messages';
 
@@ -119,13 +120,14 @@ function fail(message: string): never {
   throw new ArgumentIllegalException(message);
 }
 
-/** Checks the size first, because reading what is nested in a huge transaction would cost too much. */
+/** Checks size and depth first: reading all that a huge or deeply nested transaction contains would take gigabytes. */
 async function checkTransaction(
   transaction: Transaction,
   taskLabel: string,
   { transctionHelper }: Checkers,
 ): Promise<void> {
   transctionHelper.verifyTransactionSize(transaction);
+  checkDepthInside(transaction);
   await transctionHelper.verifyTransactionSignature(transaction, { taskLabel });
 }
 

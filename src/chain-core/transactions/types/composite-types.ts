@@ -62,13 +62,16 @@ export const MAX_DEPTH = 8;
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
   const type = checks.transactionCore.getTransactionFactoryFromType(held.type);
   const transaction = held instanceof Transaction ? held : type.init(held, held.asset);
-  checkDepth(transaction);
+  checkDepthInside(transaction, MAX_DEPTH - 1);
   return transaction;
 }
 
-function checkDepth(transaction: Transaction, left = MAX_DEPTH): void {
-  ensure(left > 0, 'PROP_SHOULD_LTE_FIELD', { prop: 'depth', field: MAX_DEPTH, target: 'transactions' });
-  for (const inner of [...transaction.carried, transaction.kept]) if (inner) checkDepth(inner, left - 1);
+/** Refuses a transaction with more than `most` others inside each other. */
+export function checkDepthInside({ carried, kept }: Transaction, most = MAX_DEPTH): void {
+  for (const inner of kept ? [...carried, kept] : carried) {
+    ensure(most > 0, 'PROP_SHOULD_LTE_FIELD', { prop: 'depth', field: MAX_DEPTH, target: 'transactions' });
+    checkDepthInside(inner, most - 1);
+  }
 }
 
 /** Verifies an inner transaction like any other of its type. */
