@@ -37,11 +37,11 @@ function belongings({ chain: { source } }: Story): readonly Step[] {
 
 const publicKeyOf = (secret: string) => bytesToHex(createKeypair(secret).publicKey);
 
-/** The proof that Bob needs to accept an offer of several things. */
+/** The proof that Bob needs to accept an offer with cipher keys. */
 const proofBy =
-  (secret: string) =>
+  (secret: string, offer = 'TO_EXCHANGE_ANY_MULTI') =>
   ({ address, signature }: Story) => {
-    const transactionSignatureBuffer = hexToBytes(signature('TO_EXCHANGE_ANY_MULTI'));
+    const transactionSignatureBuffer = hexToBytes(signature(offer));
     const proof = proveCipherSecret(secret, { transactionSignatureBuffer, senderId: address('bob') });
     return { ciphertextSignature: { publicKey: publicKeyOf(secret), signature: bytesToHex(proof) } };
   };
@@ -130,6 +130,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       only: elections,
       record: {
         ...sides,
+        cipherPublicKeys: [publicKeyOf('open sesame'), publicKeyOf('open sesame')],
         toExchangeAsset: 'ABCDEFG8',
         beExchangeAsset: coin,
         exchangeNumber: '70',
@@ -144,12 +145,20 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       by: 'bob',
       to: 'alice',
       only: elections,
-      record: ({ copy, signature }) => ({
-        transactionSignature: signature('TO_EXCHANGE_SPECIAL_ASSET'),
-        exchangeSpecialAsset: copy('TO_EXCHANGE_SPECIAL_ASSET'),
+      record: (story) => ({
+        ...proofBy('open sesame', 'TO_EXCHANGE_SPECIAL_ASSET')(story),
+        transactionSignature: story.signature('TO_EXCHANGE_SPECIAL_ASSET'),
+        exchangeSpecialAsset: story.copy('TO_EXCHANGE_SPECIAL_ASSET'),
       }),
       changes: { dappid: 'ABCDEFG8' },
       wrong: [
+        [
+          (story) => ({
+            ...proofBy('a guess', 'TO_EXCHANGE_SPECIAL_ASSET')(story),
+            exchangeSpecialAsset: { cipherPublicKeys: ['open sesame', 'a guess'].map(publicKeyOf) },
+          }),
+          'not match',
+        ],
         [{ exchangeSpecialAsset: { exchangeNumber: '1' } }, 'not match'],
         [{}, 'should be teExchangeSpecialAssetTransaction.range', { dappid: undefined }],
       ],

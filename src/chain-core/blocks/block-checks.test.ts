@@ -5,6 +5,7 @@ import { Resolve } from '#toolkit/module-store';
 import { CommonBlockVerify } from './block-checks';
 import { BlockCore } from './block-core';
 import { GenesisBlockFactory } from './block-factories';
+import { RoundEndBlockLogicVerifier } from './block-logic-verifier';
 import { sampleModules } from './testing/sample-chain';
 
 const KEY = 'ab'.repeat(32);
@@ -97,6 +98,19 @@ describe('the body of a block', () => {
       else expect(check).not.toThrow();
     },
   );
+});
+
+it.each([
+  [['b', 'a']],
+  [['a', 'c'], 'newDelegates c'],
+  [['a', 'a'], 'newDelegates a'],
+  [['a'], 'newDelegates length 1'],
+])('compares the new delegates of a round in any order: %j', async (given, fault?: string) => {
+  const transactionGetterHelper = { getRegisterNewDelegates: () => ['a', 'b'] } as never;
+  const modules = sampleModules('general', { host: { transactionGetterHelper } });
+  const check = Resolve(RoundEndBlockLogicVerifier, modules).isValidNewDelegates(400, given);
+  if (fault) await expect(check).rejects.toThrow(fault);
+  else await check;
 });
 
 it.each([

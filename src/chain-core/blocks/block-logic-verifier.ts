@@ -235,7 +235,8 @@ export class RoundEndBlockLogicVerifier extends CommonBlockLogicVerifier {
       ensureSame(isSame, mismatch(`newDelegates ${to}`, `newDelegates ${be}`, 'block', 'blockChain'));
     const lengths = [given, expected].map(({ length }) => `length ${length}`);
     same(given.length === expected.length, lengths[0], lengths[1]);
-    for (const address of given) same(expected.includes(address), JSON.stringify(expected), address);
+    const missing = new Set(expected);
+    for (const address of given) same(missing.delete(address), JSON.stringify(expected), address);
   }
 
   async checkNewForgingDelegates(block: BlockModel, getter?: BlockGetterHelper): Promise<void> {

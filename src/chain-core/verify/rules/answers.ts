@@ -98,10 +98,12 @@ export class Comparison<T extends object> {
     this.check(isSame);
   }
 
-  /** Refuses lists with different entries. Their order doesn't matter. */
+  /** Refuses lists with different entries. Their order doesn't matter, but how often they name an entry does. */
   sameList(name: keyof T & string): void {
-    const [original, copy] = [this.original[name], this.copy[name]] as (readonly string[])[];
-    this.check(original.length === copy.length && original.every((entry) => copy.includes(entry)));
+    const [original, copy] = [this.original, this.copy].map((record) =>
+      JSON.stringify((record[name] as readonly string[]).toSorted()),
+    );
+    this.check(original === copy);
   }
 }
 
