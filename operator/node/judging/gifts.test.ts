@@ -115,6 +115,32 @@ it.each(generations)('checks gifts and who grabs them on a %s chain', async (gen
   expect(await story.verdict(await story.create(stranger))).toContain('should be giftAssetTransaction.range');
 });
 
+it.each(generations)('nobody grabs a DApp on a %s chain before the gift begins', async (generation) => {
+  const story = await Story.begin(generation);
+  const { create, verdict, signatures, copy } = story;
+  const { source, node } = story.chain;
+  const begin = 8;
+  const gift = { parentAssetType: 1, assetType: 'ABCDEFG8', amount: '1', totalGrabableTimes: 1 };
+  const grab: Step = {
+    key: 'GRAB_ANY',
+    by: 'carol',
+    to: 'alice',
+    record: async () => ({ ...(await signatures('gift')), amount: '1', giftAny: copy('gift') }),
+  };
+  await story.run([
+    { key: 'DAPP', by: 'bob', to: 'alice', record: { ...source, dappid: 'ABCDEFG8', type: 1 } },
+    {
+      key: 'GIFT_ANY',
+      by: 'alice',
+      as: 'gift',
+      record: { ...source, ...gift, cipherPublicKeys: [], beginUnfrozenBlockHeight: begin },
+    },
+  ]);
+  expect(await verdict(await create(grab))).toContain('not begin to unfrozen yet');
+  while (node.height < begin - 1) await story.chain.forge();
+  expect(await verdict(await create(grab))).toBe('accepted');
+});
+
 /** An amount held in trust is paid to its recipient when enough trustees have signed, each of them once. */
 function trusts({ address, chain }: Story): readonly Step[] {
   const [alice, bob, carol, dave] = (['alice', 'bob', 'carol', 'dave'] as const).map(address);

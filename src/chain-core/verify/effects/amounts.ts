@@ -156,11 +156,12 @@ async function applyChange(
 
 /** Returns the frozen amount. Refuses one that doesn't exist, or can't be released at this height. */
 async function claimable(
-  { book, transaction, generation, height }: Judgment,
+  judgment: Judgment,
   frozenAddress: string,
   frozenId: string,
   { magic, assetType }: AssetId,
 ): Promise<FrozenAsset> {
+  const { book, generation, height } = judgment;
   const frozen = await book.getFrozenAsset(frozenAddress, frozenId, assetType);
   const address = generation === 'dunmore' ? {} : { frozenAddress };
   ensure(frozen?.sourceChainMagic === magic, 'FROZEN_ASSET_NOT_EXIST_OR_EXPIRED', {
@@ -168,10 +169,15 @@ async function claimable(
     signature: frozenId,
     assetType,
   });
-  const claimedAt = generation === 'dunmore' ? transaction.applyBlockHeight : height;
-  ensure(frozen.minEffectiveHeight <= claimedAt, 'NOT_BEGIN_UNFROZEN_YET', { frozenId });
+  const isBegun = frozen.minEffectiveHeight <= claimHeight(judgment);
+  ensure(isBegun, 'NOT_BEGIN_UNFROZEN_YET', { frozenId });
   ensure(height <= frozen.maxEffectiveHeight, 'FROZEN_ASSET_EXPIRATION', { frozenId });
   return frozen;
+}
+
+/** The height at which the transaction claims something frozen. On Dunmore, the transaction itself names it. */
+export function claimHeight({ generation, transaction, height }: Judgment): number {
+  return generation === 'dunmore' ? transaction.applyBlockHeight : height;
 }
 
 function claim(

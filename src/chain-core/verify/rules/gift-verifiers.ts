@@ -4,6 +4,7 @@ import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-mode
 import type { MessageModel } from '#chain-core/model/wire/message-model';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import type { Judgment } from '../judgment';
+import { claimHeight } from '../effects/amounts';
 import { checkAddressee, checkInRange, checkKeyOfProof, Comparison, expectType, mustMatch } from './answers';
 import { assetOf } from './asset-verifiers';
 import { claimed } from './locks';
@@ -104,8 +105,11 @@ async function checkShare(
   gift: Gift,
   key: keyof typeof words,
 ): Promise<void> {
-  const { parentAssetType = PARENT_ASSET_TYPE.ASSETS } = gift;
+  const { parentAssetType = PARENT_ASSET_TYPE.ASSETS, beginUnfrozenBlockHeight: begin = 0 } = gift;
   const isAmount = parentAssetType === PARENT_ASSET_TYPE.ASSETS;
+  // The ledger knows the first height only of frozen amounts, so it is checked here for holdings.
+  const isBegun = isAmount || begin <= claimHeight(judgment);
+  ensure(isBegun, 'NOT_BEGIN_UNFROZEN_YET', { frozenId: grab.transactionSignature });
   const share = isAmount ? await shareOf(judgment, grab, gift) : 1n;
   ensure(share, 'PROP_IS_INVALID', { prop: 'calculate amount', target: 'giftAsset' });
   ensure(grab.amount === String(share), 'SHOULD_BE', {
