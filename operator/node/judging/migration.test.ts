@@ -22,7 +22,10 @@ function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[
       to: 'dave',
       record: () => leaving(10n ** 14n - FEE),
       changes: { toMagic: neighbour.magic },
-      wrong: [[() => leaving(10n ** 14n - FEE - 1n), 'Need emigrate total asset']],
+      wrong: [
+        [() => leaving(10n ** 14n - FEE - 1n), 'Need emigrate total asset'],
+        [() => neighbour.leaving('alice', 1n, 1), 'You can only migrate main asset'],
+      ],
       again: generation === 'homeChain' ? 'Need emigrate total asset' : 'was frozen',
     },
     {

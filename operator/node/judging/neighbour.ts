@@ -61,9 +61,13 @@ export class Neighbour {
     });
   }
 
-  /** @param senderSecret the secret of the account that leaves with the amount */
-  leaving(senderSecret: string, amount: bigint) {
-    return certificate(this.here, this.there, senderSecret, amount, { from: DEVELOPMENT_SECRET });
+  /**
+   * @param senderSecret the secret of the account that leaves with the amount
+   * @param parentAssetType the kind of thing that the certificate says is leaving, by default an asset
+   */
+  leaving(senderSecret: string, amount: bigint, parentAssetType?: number) {
+    const secrets = { from: DEVELOPMENT_SECRET };
+    return certificate(this.here, this.there, senderSecret, amount, secrets, parentAssetType);
   }
 
   /** @param from the secret of the other chain's authority, which signs the move */
@@ -88,6 +92,7 @@ async function certificate(
   senderSecret: string,
   amount: bigint,
   secrets: { readonly from: string; readonly to?: string },
+  parentAssetType = 5,
 ) {
   const { magic, chainName, signature: genesisBlockSignature } = to.node.config;
   const { migrateCertificateHelper: helper } = from.node.core;
@@ -95,7 +100,7 @@ async function certificate(
     senderSecret,
     recipientId: to.accounts['dave'].address,
     toChainInfo: { magic, chainName, genesisBlockSignature },
-    assetInfo: { parentAssetType: 5, assetType: from.node.config.assetType },
+    assetInfo: { parentAssetType, assetType: from.node.config.assetType },
     assetPrealnum: String(amount),
   });
   await helper.fromAuthSignMigrateCertificate({ authSecret: secrets.from, migrateCertificate });

@@ -26,9 +26,11 @@ export const migrationVerifiers = {
       const certificate = read(migrateCertificate, 'emigrateAsset');
       const fields = getMigrateCertificateConverter(certificate);
       const { body } = certificate;
-      const { assetType } = fields.assetId.decode(body.assetId);
+      const { parentAssetType, assetType } = fields.assetId.decode(body.assetId);
       const { magic } = fields.fromChainId.decode(body.fromChainId);
-      ensure(magic === config.magic && assetType === config.assetType, 'MIGRATE_MAIN_ASSET_ONLY', {
+      const isMain = magic === config.magic && assetType === config.assetType;
+      // A certificate for a "DApp" with the main asset's name would take nothing, but freeze the whole account.
+      ensure(isMain && parentAssetType === PARENT_ASSET_TYPE.ASSETS, 'MIGRATE_MAIN_ASSET_ONLY', {
         assetType,
         mainAsset: config.assetType,
         errorId: judgment.errorId('MIGRATE_MAIN_ASSET_ONLY'),
@@ -140,8 +142,6 @@ async function checkTakesAll(
   { body }: MigrateCertificate,
   fee = 0n,
 ): Promise<void> {
-  const { parentAssetType } = getMigrateCertificateConverter().assetId.decode(body.assetId);
-  if (parentAssetType !== PARENT_ASSET_TYPE.ASSETS) return;
   const { senderId: address } = transaction;
   const balance = await book.balance(address, mainAsset);
   ensure(balance === fee + BigInt(body.assetPrealnum), 'NEED_EMIGRATE_TOTAL_ASSET', { address });
