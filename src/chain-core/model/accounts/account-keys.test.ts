@@ -145,6 +145,13 @@ describe('addresses', () => {
     expect(() => addressOf('abcd', 'b')).toThrow('32 bytes');
   });
 
+  it('belong to the new key after its buffer was reused', () => {
+    const buffer = alice.publicKey.slice();
+    addressOf(buffer, 'b');
+    buffer.set(bob.publicKey);
+    expect(addressOf(buffer, 'b')).toBe(addressOf(hex(bob.publicKey), 'b'));
+  });
+
   it('are valid only with the prefix of the chain and a right checksum', () => {
     const address = addressOf(alice.publicKey, 'b');
     const last = address.at(-1) === 'x' ? 'y' : 'x';

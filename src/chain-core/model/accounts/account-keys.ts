@@ -72,18 +72,11 @@ function decodeDigest(digest: Uint8Array): string {
   return text;
 }
 
-/** The 20 bytes that an address represents. Computed once per key object. */
+/** The 20 bytes that an address represents. */
 export function binaryAddress(publicKey: Uint8Array): Uint8Array {
-  let address = binaryAddresses.get(publicKey);
-  if (!address) {
-    if (publicKey.length !== 32) throw new RangeError(`A public key has 32 bytes, not ${publicKey.length}`);
-    address = ripemd160(sha256(publicKey));
-    binaryAddresses.set(publicKey, address);
-  }
-  return address;
+  if (publicKey.length !== 32) throw new RangeError(`A public key has 32 bytes, not ${publicKey.length}`);
+  return ripemd160(sha256(publicKey));
 }
-
-const binaryAddresses = new WeakMap<Uint8Array, Uint8Array>();
 
 /** @param prefix the chain's `bnid`: "b" on a main net, "c" on a test net. */
 export function addressOf(publicKey: Uint8Array | string, prefix: string): string {
