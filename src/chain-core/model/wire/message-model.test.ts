@@ -82,6 +82,14 @@ it('decodes invalid UTF-8 the same way every time', () => {
   expect([before, read()]).toEqual(['\ufffd\ufffd', '\ufffd\ufffd']);
 });
 
+it('stays the same when the Node buffer that it was decoded from is reused', () => {
+  const Keys = defineModel('Keys', { keyBuffer: hex(1, 'key') });
+  const buffer = Buffer.from(new Keys({ key: '0a0b' }).getBytes());
+  const keys = Keys.decode(buffer);
+  buffer.fill(0);
+  expect(keys.key).toBe('0a0b');
+});
+
 it('reads fields in any order, and skips unknown ones of every type', () => {
   const unknown = ['9801ac02', 'a1010102030405060708', 'aa0102beef', 'b50101020304'].join('');
   const tree = Tree.decode(hexToBytes(`${unknown}2200${unknown}0802`));

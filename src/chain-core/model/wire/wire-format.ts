@@ -132,8 +132,13 @@ const recentTexts = new Array<string>(256).fill('');
 export class WireReader {
   position = 0;
   private parts = 0;
+  private readonly source: Uint8Array;
 
-  constructor(private readonly source: Uint8Array) {}
+  constructor(source: Uint8Array) {
+    // Of a Node `Buffer`, `slice` makes no copy.
+    const isPlain = source.constructor === Uint8Array;
+    this.source = isPlain ? source : new Uint8Array(source.buffer, source.byteOffset, source.length);
+  }
 
   uint32(): number {
     const { source } = this;
@@ -188,10 +193,7 @@ export class WireReader {
     if (this.position !== end) throw malformed('a part runs over its end', end);
   }
 
-  /**
-   * Returns a copy, so that the message doesn't change when its buffer is reused. Of a Node `Buffer`, `slice` makes no
-   * copy: callers convert it first.
-   */
+  /** Returns a copy, so that the message doesn't change when its buffer is reused. */
   bytes(): Uint8Array {
     const end = this.end();
     const value = this.source.slice(this.position, end);
