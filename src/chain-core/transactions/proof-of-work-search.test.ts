@@ -91,6 +91,14 @@ it.each(['start', 'work'] as const)(
   },
 );
 
+it('leaves a valid transaction if a listener ends the search after some nonces', async () => {
+  let seen = 0;
+  const { transaction, names } = await search({ work: () => ++seen === 2 && { break: 'enough' } }, '1');
+  expect(names).toEqual(['start', 'work', 'work', 'error']);
+  expect(transaction.nonce).toBe(1);
+  expect(await isVerified(transaction)).toBe(true);
+});
+
 it.each([
   ['a listener fails', { work: () => Promise.reject(new Error('broken')) }, 'broken'],
   ['no nonce will do', {}, 'No nonce up to 1 reaches the difficulty 27'],

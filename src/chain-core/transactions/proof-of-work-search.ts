@@ -45,11 +45,12 @@ export async function searchNonce(
 ): Promise<Transaction> {
   let nonce = 0;
   try {
-    await search();
+    const answer = await search();
     if (secondKeypair) {
       const signed = transaction.getBytes(false, true);
       transaction.signSignatureBuffer = detachedSign(signed, secondKeypair.secretKey);
     }
+    obey(answer);
   } catch (reason) {
     if (!event) throw reason;
     await event.emit('error', { nonce, transaction, reason });
@@ -58,9 +59,10 @@ export async function searchNonce(
   await event?.emit('done', { nonce, transaction });
   return transaction;
 
-  async function search(): Promise<void> {
+  /** Returns the listener's answer to the nonce that the transaction now has. */
+  async function search(): Promise<unknown> {
     const difficulty = tpowHelper.calcDiffOfTransactionProfOfWork(count, participation);
-    if (difficulty <= 1n) return;
+    if (difficulty <= 1n) return undefined;
     obey(await event?.emit('start', { diff: String(difficulty), count, participation, transaction }));
     let started = Date.now();
     for (const { uint8array, ...candidate } of tpowHelper.nonceWriter(transaction)) {
@@ -72,7 +74,7 @@ export async function searchNonce(
       if (isEnough || isBreak(answer)) {
         transaction.nonce = nonce;
         transaction.signatureBuffer = signature;
-        return obey(answer);
+        return answer;
       }
       if (Date.now() - started < STRETCH_MS) continue;
       await sleep(0);
