@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { NetType } from '#chain-core/model/config/chain-config';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { generations, Story, type Name, type Step } from './story';
 
@@ -137,6 +138,11 @@ it.each(generations)('nobody grabs a DApp on a %s chain before the gift begins',
     },
   ]);
   expect(await verdict(await create(grab))).toContain('not begin to unfrozen yet');
+  // Early blocks of Dunmore's main net have grabs that don't match their gift.
+  const mainNet = vi.spyOn(node.config, 'netType', 'get').mockReturnValue(NetType.MAINNET);
+  const isLax = generation === 'dunmore';
+  expect(await verdict(await create(grab))).toContain(isLax ? 'accepted' : 'not begin to unfrozen yet');
+  mainNet.mockRestore();
   while (node.height < begin - 1) await story.chain.forge();
   expect(await verdict(await create(grab))).toBe('accepted');
 });

@@ -107,8 +107,8 @@ async function checkShare(
 ): Promise<void> {
   const { parentAssetType = PARENT_ASSET_TYPE.ASSETS, beginUnfrozenBlockHeight: begin = 0 } = gift;
   const isAmount = parentAssetType === PARENT_ASSET_TYPE.ASSETS;
-  // The ledger knows the first height only of frozen amounts, so it is checked here for holdings.
-  const isBegun = isAmount || begin <= claimHeight(judgment);
+  // Holdings are checked here, because the ledger stores the first height only for frozen amounts.
+  const isBegun = isAmount || begin <= claimHeight(judgment) || !mustMatch(judgment);
   ensure(isBegun, 'NOT_BEGIN_UNFROZEN_YET', { frozenId: grab.transactionSignature });
   const share = isAmount ? await shareOf(judgment, grab, gift) : 1n;
   ensure(share, 'PROP_IS_INVALID', { prop: 'calculate amount', target: 'giftAsset' });
