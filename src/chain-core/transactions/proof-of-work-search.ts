@@ -50,6 +50,7 @@ export async function searchNonce(
       const signed = transaction.getBytes(false, true);
       transaction.signSignatureBuffer = detachedSign(signed, secondKeypair.secretKey);
     }
+    // Only now, because the second signature covers the first: both stay valid if a listener ends the search.
     obey(answer);
   } catch (reason) {
     if (!event) throw reason;
@@ -59,7 +60,7 @@ export async function searchNonce(
   await event?.emit('done', { nonce, transaction });
   return transaction;
 
-  /** Returns the listener's answer to the nonce that the transaction now has. */
+  /** Sets the nonce and the first signature, and returns the listener's answer to this nonce. */
   async function search(): Promise<unknown> {
     const difficulty = tpowHelper.calcDiffOfTransactionProfOfWork(count, participation);
     if (difficulty <= 1n) return undefined;

@@ -145,7 +145,7 @@ describe('addresses', () => {
     expect(() => addressOf('abcd', 'b')).toThrow('32 bytes');
   });
 
-  it('belong to the new key after its buffer was reused', () => {
+  it('belong to the new key after a buffer was reused for it', () => {
     const buffer = alice.publicKey.slice();
     addressOf(buffer, 'b');
     buffer.set(bob.publicKey);

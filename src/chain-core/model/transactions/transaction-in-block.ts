@@ -34,8 +34,8 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     transaction: computed<TransactionJson>(),
   }) {
     /**
-     * Decoded at the first read, and read-only. Throws if the transaction has another type than the one stated beside
-     * it: read with a wrong class, it would pass here, and be refused where its own type chooses the class.
+     * Decoded at the first read, and read-only. Refuses a transaction of another type than the stated one. The stated
+     * type's class reads other fields, so this node could accept what all other nodes refuse.
      */
     get transaction(): Transaction {
       const { _trs_bytes: encoded, _trs_base_type: baseType } = this;

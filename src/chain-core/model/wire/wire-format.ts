@@ -135,7 +135,7 @@ export class WireReader {
   private readonly source: Uint8Array;
 
   constructor(source: Uint8Array) {
-    // Of a Node `Buffer`, `slice` makes no copy.
+    // `slice` copies the bytes of a `Uint8Array`, but not those of a Node `Buffer`.
     const isPlain = source.constructor === Uint8Array;
     this.source = isPlain ? source : new Uint8Array(source.buffer, source.byteOffset, source.length);
   }
