@@ -137,14 +137,18 @@ it.each(generations)('nobody grabs a DApp on a %s chain before the gift begins',
       record: { ...source, ...gift, cipherPublicKeys: [], beginUnfrozenBlockHeight: begin },
     },
   ]);
-  expect(await verdict(await create(grab))).toContain('not begin to unfrozen yet');
+  const tryGrab = async (changes = {}) => verdict(await create(grab, {}, changes));
+  const [isDunmore, tooEarly] = [generation === 'dunmore', 'not begin to unfrozen yet'];
+  expect(await tryGrab()).toContain(tooEarly);
   // Early blocks of Dunmore's main net have grabs that don't match their gift.
   const mainNet = vi.spyOn(node.config, 'netType', 'get').mockReturnValue(NetType.MAINNET);
-  const isLax = generation === 'dunmore';
-  expect(await verdict(await create(grab))).toContain(isLax ? 'accepted' : 'not begin to unfrozen yet');
+  expect(await tryGrab()).toContain(isDunmore ? 'accepted' : tooEarly);
   mainNet.mockRestore();
+
   while (node.height < begin - 1) await story.chain.forge();
-  expect(await verdict(await create(grab))).toBe('accepted');
+  expect(await tryGrab()).toBe('accepted');
+  // On Dunmore, the height counts from which the grab is valid, not that of the block.
+  expect(await tryGrab({ applyBlockHeight: begin - 1 })).toContain(isDunmore ? tooEarly : 'accepted');
 });
 
 /** An amount held in trust is paid to its recipient when enough trustees have signed, each of them once. */
