@@ -150,6 +150,9 @@ export class TpowDiffHelper {
   /**
    * A factor that falls as the sender's activity grows: the lower it is, the less work is needed. Two curves were
    * fitted to the participation of senders. The second one is for the most active senders.
+   *
+   * `Math.exp` and `Math.cbrt` can differ in the last bit between x64 and ARM. With these numbers, the difficulty is
+   * still the same on both. If you change the numbers, compare both again: otherwise, the chain may split.
    */
   calcNeedOnlineTime(participation: IntegerLike): number {
     const weighted = jsbiHelper.multiplyCeilFraction(participation, this.participationRatioBI);
