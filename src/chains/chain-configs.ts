@@ -1,9 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { explorers } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
+import type { AddressCoin } from '#wallet/keys/coin-table';
 import type { ChainConfig } from './chain-contract';
 import { isInternalChain, type CHAIN_NAME, type InternalChain } from './vocabulary/chain-names';
-import { chainTable, type ChainNetwork, type OutsideChainRow } from './vocabulary/chain-table';
+import { chainTable, type ChainNetwork } from './vocabulary/chain-table';
 import {
   genesisDocumentPath,
   genesisIdentities,
@@ -26,7 +27,7 @@ export interface OutsideNetworkConfig extends ChainConfig {
   /** EVM chains only: the chain id, which is part of every signed transaction. */
   chainId?: number;
   /** The coin whose parameters are used to derive keys. */
-  readonly coinId: string;
+  readonly coinId: AddressCoin;
 }
 
 export type ConfigOf<Chain extends CHAIN_NAME> = Chain extends InternalChain
@@ -65,8 +66,7 @@ export class ChainConfigs {
   }
 
   private outsideConfig(chain: OutsideChain | 'Bitcoin'): OutsideNetworkConfig {
-    const row: OutsideChainRow = chainTable[chain];
-    const { symbol, decimals, forgeInterval, coinId, networks, settingsKey } = row;
+    const { symbol, decimals, forgeInterval, coinId, networks, settingsKey } = chainTable[chain];
     const network = this.networkOf(settingsKey, 'dev');
     return { symbol, decimals, forgeInterval, coinId, network, ...networks[network] };
   }

@@ -13,6 +13,7 @@ import {
   type SentTransaction,
 } from '../chain-contract';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
+import { chainTable } from '../vocabulary/chain-table';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 
@@ -45,10 +46,15 @@ interface PreparedTransfer extends TransactionPrepInfo {
 }
 
 /**
- * Chain ids of large public networks, including some that the app does not serve. An account has the same key on all of
- * them, so a transaction for a test network must never get one of these ids.
+ * Chain ids of the app's public networks, and of other large ones. An account has the same key on all of them, so a
+ * transaction for a test network must never get one of these ids.
  */
-const MAIN_NETWORKS = [1, 10, 56, 100, 137, 250, 324, 8453, 42161, 43114, 59144];
+const MAIN_NETWORKS: readonly number[] = [
+  ...Object.values(chainTable).flatMap(({ networks }) =>
+    'chainId' in networks.pub ? networks.pub.chainId : [],
+  ),
+  ...[10, 100, 137, 250, 324, 8453, 42161, 43114, 59144],
+];
 
 /** In wei: one whole coin. No transfer costs that much, so a server that names a higher price is wrong or cheats. */
 const HIGHEST_FEE = 10n ** 18n;

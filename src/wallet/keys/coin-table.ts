@@ -90,7 +90,10 @@ const families = {
   ],
   rsk: ['R-BTC - RSK', 'tR-BTC - RSK Testnet'],
   tron: ['TRX - Tron'],
-};
+} as const;
+
+/** A coin for which the wallet makes addresses. */
+export type AddressCoin = (typeof families)[keyof typeof families][number];
 
 /** Further properties of some coins, by their tickers. */
 const remarks: readonly (readonly [Partial<CoinRecord>, ...tickers: string[]])[] = [
@@ -121,10 +124,12 @@ export function getCoin(key: string): CoinRecord {
   return coin;
 }
 
-export const btc = { isBitcoin: (key: string) => families.btc.includes(key) };
-export const etc = { isEthereum: (key: string) => families.etc.includes(key) };
-export const rsk = { isRsk: (key: string) => families.rsk.includes(key) };
-export const tron = { isTron: (key: string) => families.tron.includes(key) };
+export const btc = { isBitcoin: (key: string) => includes(families.btc, key) };
+export const etc = { isEthereum: (key: string) => includes(families.etc, key) };
+export const rsk = { isRsk: (key: string) => includes(families.rsk, key) };
+export const tron = { isTron: (key: string) => includes(families.tron, key) };
+
+const includes = (family: readonly string[], key: string): boolean => family.includes(key);
 
 /** An object without built-in properties, so that a lookup of "toString" finds nothing. */
 function table<T>(rows: Record<string, T>): Record<string, T> {
