@@ -1,39 +1,53 @@
 import { expect, test } from '@playwright/test';
 import { SAMPLES_PORT, SITE_PORT } from '../playwright.config';
 
+declare global {
+  interface Window {
+    heard: string[];
+    answered: Promise<unknown>;
+  }
+}
+
 const site = `http://localhost:${SAMPLES_PORT}`;
 
-for (const { name, host, shown } of [
-  { name: 'its host', host: `${site}/?sample=none`, shown: '{"theme":"dark"}' },
-  { name: 'no other page', host: `http://localhost:${SITE_PORT}/operator/`, shown: 'nothing' },
+for (const { name, host, shown, heard } of [
+  {
+    name: 'its host',
+    host: `${site}/?sample=none`,
+    shown: '{"theme":"dark"}',
+    heard: ['bootstrap', 'setTitle', 'getEnv'],
+  },
+  { name: 'no other page', host: `http://localhost:${SITE_PORT}/operator/`, shown: 'nothing', heard: [] },
 ]) {
   test(`an app in a frame listens to ${name}`, async ({ page }) => {
+    // The app's request then has an id that any page can guess.
+    await page.addInitScript(() => {
+      Math.random = () => 0;
+      performance.now = () => 0;
+    });
     await page.goto(host);
-    const heard = await page.evaluate(
-      (address) =>
-        new Promise((resolve) => {
-          const heard: string[] = [];
-          addEventListener('message', ({ data, source }) => {
-            heard.push(data.cmd);
-            if (data.cmd !== 'getEnv') return;
-            const reply = { res_id: data.req_id, success: true, result: { theme: 'dark' } };
-            (source as Window).postMessage(reply, '*');
-            resolve(heard);
-          });
-          const frame = document.body.appendChild(document.createElement('iframe'));
-          frame.onload = () => {
-            // The app must ignore an answer to a request that it never made.
-            const lie = { res_id: '"C-0-0', success: true, result: 'a lie' };
-            frame.contentWindow!.postMessage(lie, '*');
-            setTimeout(() => resolve(heard), 3_000);
-          };
-          frame.src = address;
-        }),
-      `${site}/?sample=mini-app`,
-    );
+    await page.evaluate((address) => {
+      window.heard = [];
+      addEventListener('message', ({ data }) => window.heard.push(data.cmd));
+      const frame = document.createElement('iframe');
+      frame.src = address;
+      // Browsers don't draw a frame of another site while it is out of view.
+      document.body.prepend(frame);
+    }, `${site}/?sample=mini-app`);
     const app = page.frameLocator('iframe');
-    await expect(app.locator('output')).toHaveText(shown);
+    const output = app.locator('output');
+    await expect(output).toHaveText('nothing');
+    await output.evaluate(() => {
+      window.answered = new Promise((resolve) => {
+        addEventListener('message', () => requestAnimationFrame(() => setTimeout(resolve)));
+      });
+    });
+    await page.evaluate(() => {
+      frames[0]!.postMessage({ res_id: '"C-0-0', success: true, result: { theme: 'dark' } }, '*');
+    });
+    await output.evaluate(() => window.answered);
+    await expect(output).toHaveText(shown);
     await expect(app.getByRole('heading', { name: 'Own title' })).toBeHidden();
-    expect(heard).toEqual(shown === 'nothing' ? [] : ['bootstrap', 'setTitle', 'getEnv']);
+    expect(await page.evaluate(() => window.heard)).toEqual(heard);
   });
 }
