@@ -3,7 +3,16 @@ import { join } from 'node:path';
 import { buildSite } from './build';
 import { command } from './command';
 
-const SETTINGS = ['angular.json', 'package.json', 'package-lock.json', 'tsconfig.json', 'tools/build.ts'];
+const SETTINGS = [
+  'angular.json',
+  'package.json',
+  'package-lock.json',
+  'tsconfig.json',
+  'tsconfig.app.json',
+  'tsconfig.samples.json',
+  'tools/build.ts',
+  'tools/content-policy.ts',
+];
 
 /** Builds the site that the local operator serves, if a source has changed. */
 export async function buildTestSite(): Promise<void> {
