@@ -58,6 +58,14 @@ export default tseslint.config(
       '@angular-eslint/no-output-rename': 'off',
     },
   },
+  {
+    // The files of `tsconfig.json`, because this rule needs their types. The cache of `npm test lint` keeps the result of
+    // an unchanged file, even if a function that it calls has become asynchronous.
+    files: ['**/*.ts'],
+    ignores: ['e2e/samples/**', 'src/shell/request-router/service-worker.ts'],
+    languageOptions: { parserOptions: { project: 'tsconfig.json' } },
+    rules: { '@typescript-eslint/no-floating-promises': 'error' },
+  },
   { files: ['src/pages/**/*.ts'], rules: { 'ravelin/shown-state': 'error' } },
   {
     files: ['**/*.html'],

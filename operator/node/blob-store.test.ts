@@ -225,7 +225,7 @@ it('keeps only named blobs after a restart, but all blobs of an older database',
     const found = blobs.map(({ hash }) => node.blobSha256Reader.has(hash));
     await work(node, store);
     store.close();
-    return found;
+    return Promise.all(found);
   };
   const saveBoth = async (node: ReturnType<typeof storeOf>) => {
     for (const blob of blobs) await save(node, blob);

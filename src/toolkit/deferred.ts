@@ -330,7 +330,7 @@ type AbortHandler<T> = (error: AbortError, aborted: AbortablePromiseOut<T>) => v
 export class AbortablePromiseOut<T = void> extends PromiseOut<T> {
   static fromPromise<T>(other: PromiseLike<T>): AbortablePromiseOut<T> {
     const out = new AbortablePromiseOut<T>();
-    if (other instanceof DelayPromise) other.delayThen(out.resolve, out.reject);
+    if (other instanceof DelayPromise) void other.delayThen(out.resolve, out.reject);
     else void out.follow(other);
     return out;
   }

@@ -175,7 +175,7 @@ describe('ParallelPool', () => {
     expect([most, pool.isDone]).toEqual([2, true]);
 
     const [late, soon] = [30, 1].map((ms) => pool.addTaskExecutor(() => sleep(ms, () => String(ms))));
-    pool.addTaskExecutor(async () => 'last');
+    void pool.addTaskExecutor(async () => 'last');
     const results = pool.yieldResults();
     await results.next();
     await Promise.all([late, soon, sleep(40)]);
