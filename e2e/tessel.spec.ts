@@ -27,6 +27,7 @@ import {
   switchWallet,
 } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
+import { inDatabase } from './support/stored-values';
 import { TesselHost } from './support/tessel-host';
 import { entityRequests, trapRequests } from './support/tessel-requests';
 
@@ -101,6 +102,13 @@ test('another app asks for addresses and signatures, and the chains accept what 
 
   // Ask for addresses. A forged one must not be among them.
   await replaceAddress(page, 'chainWallet', 'Binance-0', [], `0x${'12'.repeat(20)}`);
+  // Nor must the app get a forged public key.
+  await inDatabase(page, 'wallet-idb', async (database) => {
+    for (const key of await database.getAllKeys('chainAddress')) {
+      const stored = await database.get('chainAddress', key);
+      await database.put('chainAddress', { ...stored, publicKey: 'ab'.repeat(32) }, key);
+    }
+  });
   const asked = host.ask('/wallet/authorize/address', { type: 'main' });
   await expect(addressPage(page)).toContainText('Fruit Shop');
   await expect(addressPage(page)).toContainText('shop.example.tessel');

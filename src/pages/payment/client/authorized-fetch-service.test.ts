@@ -1,9 +1,12 @@
+import '@angular/localize/init';
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { NamedDialogs } from '#shell/framework/dialogs';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
+import { InviteCodes } from './invite-codes';
 
 const HOUR = 3_600_000;
 const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
@@ -17,6 +20,7 @@ const operator = {
   issued: 0,
   lifetime: HOUR,
   refuses: undefined as { code: number; message: string } | undefined,
+  result: 'fine' as unknown,
 };
 const answer = (init: RequestInit, path: string): unknown => {
   if (path.endsWith('/payment/verify/token')) {
@@ -26,17 +30,20 @@ const answer = (init: RequestInit, path: string): unknown => {
   }
   const isKnown = new Headers(init.headers).get('authorization') === `Bearer ${operator.token}`;
   return isKnown
-    ? { success: true, result: 'fine' }
+    ? { success: true, result: operator.result }
     : { success: false, error: { code: 10100, message: 'no' } };
 };
 
-const services = rootInjector({ provide: NamedDialogs, useValue: dialogs });
+const services = rootInjector(
+  { provide: NamedDialogs, useValue: dialogs },
+  { provide: WalletService, useValue: {} },
+);
 const client = services.get(AuthorizedFetchService);
 const stored = services.get(KyvoDataStorageService);
 const ask = () => client.get(client.APP_URL('/payment/invite/myCode'));
 
 beforeEach(async () => {
-  Object.assign(operator, { token: '', issued: 0, lifetime: HOUR, refuses: undefined });
+  Object.assign(operator, { token: '', issued: 0, lifetime: HOUR, refuses: undefined, result: 'fine' });
   dialogs.openDialogByName.mockClear();
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) => Response.json(answer(init, url)));
   await stored.saveAuthorized('phone', { deviceId: 'phone', authInfos, dirty: true });
@@ -101,4 +108,20 @@ test('tries to renew the token again with the next request if it has failed', as
   ]);
   operator.refuses = undefined;
   expect(await ask()).toBe('fine');
+});
+
+test('shows the invite code that the operator knows, whatever a thief has stored on the device', async () => {
+  await ask();
+  await stored.saveAuthorized('phone', { ...(await known()), addressCode: { a: 'THIEF' } });
+  const code = () => services.get(InviteCodes).of('Ethereum', 'a');
+  operator.result = { addressCode: { a: 'OWN' } };
+  expect(await code()).toBe('OWN');
+  for (const none of [null, {}, { addressCode: null }, { addressCode: { b: 'OTHER' } }]) {
+    operator.result = none;
+    await expect(code()).rejects.toThrow('cannot get the corresponding invite code');
+  }
+  operator.token = 'another';
+  operator.refuses = { code: 10201, message: 'can not auth' };
+  await expect(code()).rejects.toMatchObject({ code: 10201 });
+  expect(dialogs.openDialogByName).not.toHaveBeenCalled();
 });

@@ -4,6 +4,7 @@ import { FETCH_FAILURE, FetchError } from '#shell/framework/fetch-service';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
+import { QUIETLY } from './operator-service';
 import { PaymentService } from './payment-service';
 
 /** The setting for the chosen code. It is deleted at a sign-out. */
@@ -20,9 +21,9 @@ export class InviteCodes {
   /** The invite code of an address. Throws if it has none, or if the operator does not know the device. */
   async of(chain: string, address: string): Promise<string> {
     const key = await this.chains.toOperatorAddress(address, chain);
-    const stored = (await this.device.getVerifyToken(false))?.addressCode;
-    const codes = stored?.[key] ? stored : (await this.paymentServer.getInviteMyCode()).addressCode;
-    const code = codes[key] ?? codes[address];
+    // The device's record contains the codes, too, but a thief of the locked device could have replaced them.
+    const codes = (await this.paymentServer.getInviteMyCode(QUIETLY))?.addressCode;
+    const code = codes?.[key] ?? codes?.[address];
     if (!code)
       throw new UserFacingError($localize`:@@orders.noCode:cannot get the corresponding invite code`);
     return code;

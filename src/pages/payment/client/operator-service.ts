@@ -25,6 +25,11 @@ export abstract class OperatorService {
     return this.fetch.get(this.fetch.APP_URL(path), query, authorized);
   }
 
+  /** Loads a list. An empty one may come as null. */
+  protected async getList<Entry>(path: string, query?: object, authorized?: Authorisation): Promise<Entry[]> {
+    return (await this.get<Entry[] | null>(path, query, authorized)) ?? [];
+  }
+
   /** Loads one order with all its details. Some servers wrap it in another `result`. */
   protected async getOrder(path: string, query: OrderQuery): Promise<PaymentOrderRecord> {
     const answer = await this.get<PaymentOrderRecord | { readonly result: PaymentOrderRecord }>(path, query);

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { LiquidityPool } from '#chains/vocabulary/liquidity-pool';
 import { InviteRewardType } from '#chains/vocabulary/payment-types';
 import { LoggerService } from '#shell/framework/logger';
+import type { Authorisation } from './authorized-fetch-service';
 import { OperatorService, PUBLIC, QUIETLY } from './operator-service';
 
 export type PoolSnapshot = LiquidityPool & { readonly poolId: string };
@@ -79,16 +80,20 @@ export class PaymentService extends OperatorService {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'Payment');
 
   /** The invite code of each of the device's addresses. */
-  readonly getInviteMyCode = () =>
-    this.get<{ addressCode: Record<string, string> }>('/payment/invite/myCode');
+  readonly getInviteMyCode = (authorized?: Authorisation) =>
+    this.get<{ addressCode?: Record<string, string> | null } | null>(
+      '/payment/invite/myCode',
+      {},
+      authorized,
+    );
   readonly getInviteMyCodeInfo = (inviteCode: string) =>
     this.get<unknown>('/payment/invite/info', { inviteCode });
   readonly getInviteMyBonusInfo = (inviteCode: string) =>
     this.get<InviteBonusInfo>('/payment/invite/myBonus', { inviteCode });
   readonly getInviteLevelRewardInfo = (inviteCode: string) =>
-    this.get<InviteLevelReward[]>('/payment/invite/inviteLevelRewardInfo', { inviteCode, rewardType });
+    this.getList<InviteLevelReward>('/payment/invite/inviteLevelRewardInfo', { inviteCode, rewardType });
   readonly getInviteTopList = () =>
-    this.get<{ rank: number; inviteCode: string; reward: string }[]>('/payment/invite/getInviteTopList');
+    this.getList<{ rank: number; inviteCode: string; reward: string }>('/payment/invite/getInviteTopList');
   readonly getInviteCheck = (inviteCode: string) =>
     this.get<unknown>('/payment/invite/check', { inviteCode });
   readonly getInviteCodeByDevice = (deviceId: string) =>
@@ -106,7 +111,7 @@ export class PaymentService extends OperatorService {
   async getInviteRewardInfo(inviteCode: string): Promise<InviteRewardInfo> {
     const query = { inviteCode, rewardType };
     const info = await this.get<InviteRewardInfo>('/payment/invite/inviteRewardInfo', query);
-    const records = info.inviteRewardRecords.map(async (record) => ({
+    const records = (info.inviteRewardRecords ?? []).map(async (record) => ({
       ...record,
       address: await this.chains.fromOperatorAddress(record.address),
     }));
@@ -130,17 +135,19 @@ export class PaymentService extends OperatorService {
 
   /** The user's own invite codes, each with its addresses. */
   async getMyInviteCodeAddress(): Promise<InviteCodeAddresses[]> {
-    const codes = await this.get<InviteCodeAddresses[]>('/payment/invite/getMyInviteCodeAddress');
+    const codes = await this.getList<InviteCodeAddresses>('/payment/invite/getMyInviteCodeAddress');
     return Promise.all(
       codes.map(async ({ inviteCode, addresses }) => ({
         inviteCode,
-        addresses: await Promise.all(addresses.map((address) => this.chains.fromOperatorAddress(address))),
+        addresses: await Promise.all(
+          (addresses ?? []).map((address) => this.chains.fromOperatorAddress(address)),
+        ),
       })),
     );
   }
 
   async getAddressByCode(inviteCode: string): Promise<string[]> {
-    const addresses = await this.get<string[]>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
+    const addresses = await this.getList<string>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
     return Promise.all(addresses.map((address) => this.chains.fromOperatorAddress(address)));
   }
 

@@ -133,13 +133,15 @@ export class WalletAuthorizeAddressPage extends PageBase {
     return own;
   }
 
+  /** Computes the public key from the phrase, because a thief of the locked device could have replaced the stored one. */
   private async describe({ name, address, addressKey }: ActiveWallet): Promise<AuthorizedAddress> {
-    const { chain, publicKey, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
+    const { chain, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
     const { coinId } = this.chains.getChainInfo(chain);
-    const derive = async () =>
-      mnemonic ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey : '';
+    const publicKey = mnemonic
+      ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey
+      : '';
     const magic = isInternalChain(chain) ? this.chains.getChainService(chain).config.magic : '';
-    return { name, address, chainName: chain, publicKey: publicKey || (await derive()), magic };
+    return { name, address, chainName: chain, publicKey, magic };
   }
 
   protected back(): void {
