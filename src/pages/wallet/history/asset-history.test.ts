@@ -101,19 +101,20 @@ test('shows a payment that gets into a block while the history loads', async () 
   expect(signatures((await history.load(ALL)).entries)).toEqual(['sent']);
 });
 
-test('all filters use the same response with pending transactions', async () => {
+test("all filters use the same response with pending transactions, of which only the user's own count", async () => {
   const none = { list: [], hasMore: false };
   const waiting = [
     entry('out', BROADCASTED),
-    entry('in', BROADCASTED, 0, 'you', 'me'),
+    entry('claimed by somebody else', BROADCASTED, 0, 'you', 'me'),
+    entry('to myself', BROADCASTED, 0, 'me', 'me'),
     entry('failed', FAILED, 0, 'me', 'you'),
   ];
   const { service, history } = historyOf({}, [none, none, none, none], waiting);
   const lists = await Promise.all([ALL, INTO, OUT, FAIL].map((filter) => history.load(filter)));
   expect(lists.map((page) => signatures(page.entries))).toEqual([
-    ['out', 'in', 'failed'],
-    ['in'],
-    ['out', 'failed'],
+    ['out', 'to myself', 'failed'],
+    ['to myself'],
+    ['out', 'to myself', 'failed'],
     ['failed'],
   ]);
   expect(service.getAssetTypePendingTrans).toHaveBeenCalledOnce();

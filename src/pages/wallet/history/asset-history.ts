@@ -30,10 +30,14 @@ export class AssetHistory {
     if (!isInternalChain(chain)) return undefined;
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
-  /** The pending transactions, loaded once for all filters. */
-  private readonly pending = loadOnce(() => {
+  /**
+   * The owner's pending transactions, loaded once for all filters. Those of others are left out: the operator lists what
+   * a sender has told it, so a stranger could pretend to have paid.
+   */
+  private readonly pending = loadOnce(async () => {
     const { address, assetType, decimals } = this.asset;
-    return this.service.getAssetTypePendingTrans(address, assetType, decimals);
+    const entries = await this.service.getAssetTypePendingTrans(address, assetType, decimals);
+    return entries.filter(({ senderId }) => isOwn(this.asset, senderId));
   });
 
   constructor(
@@ -42,7 +46,7 @@ export class AssetHistory {
   ) {}
 
   /**
-   * Loads a page. The first one also contains the pending transactions, which are requested before the others: if a
+   * Loads a page. The first one also contains the owner's pending transactions, which are requested before the others: if a
    * payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
    */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
