@@ -131,7 +131,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     ask: () => Promise<IntegerLike>,
   ): Promise<string> {
     const known = this.balances.get(address);
-    if (known && !force && Date.now() - known.time <= BALANCE_MS) return known.balance;
+    // The clock may have been set back since.
+    if (known && !force && Math.abs(Date.now() - known.time) <= BALANCE_MS) return known.balance;
     const balance = String(toBigInt(await ask()));
     this.balances.set(address, { balance, time: Date.now() });
     return balance;

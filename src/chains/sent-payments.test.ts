@@ -215,3 +215,11 @@ test('asks about a refused payment for a day, about an unanswered one for ever, 
   vi.setSystemTime(Date.now() + DAY / 2);
   expect([await pay('Bob'), await pay('Carol')]).toEqual([undefined, 'open']);
 });
+
+test('soon answers, even if the clock is set back meanwhile', async () => {
+  const pay = await phoneThat([['1', 'Bob', 'taken']], { 1: never });
+  const began = performance.now();
+  setTimeout(() => vi.setSystemTime(Date.now() - DAY), 2000);
+  expect(await pay('Bob')).toBe('open');
+  expect(performance.now() - began).toBeLessThan(10_000);
+});

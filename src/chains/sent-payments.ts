@@ -68,14 +68,14 @@ export class SentPaymentStore {
       if ((await Promise.all(rivals.map(hasArrived))).includes(true)) return undefined;
       return isOwn(one) ? 'open' : 'openElsewhere';
     };
-    let end = 0;
+    let end = 0; // by a clock that nobody can set back
     for (let last: string | undefined; ; await sleep(1000)) {
       known = await this.read(addressKey);
       // Another window may have paid meanwhile.
-      if (known.at(-1)?.txId !== last) end = Date.now() + LATE_MS;
+      if (known.at(-1)?.txId !== last) end = performance.now() + LATE_MS;
       last = known.at(-1)?.txId;
       // Read the clock before the requests: if the phone sleeps during a request, look once more.
-      const isLastLook = Date.now() >= end;
+      const isLastLook = performance.now() >= end;
       const found = await Promise.all(known.map(look));
       const answer = ANSWERS.find((one) => found.includes(one));
       // Don't report a payment before the last look: another window may still get the server's answer, and record it.

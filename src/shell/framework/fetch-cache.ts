@@ -44,21 +44,26 @@ export interface CacheableRequest {
 const KEPT_MS = 30_000;
 
 export class FetchCacheTools {
-  private readonly answers = new Map<string, { readonly payload: unknown; readonly until: number }>();
+  private readonly answers = new Map<
+    string,
+    { readonly payload: unknown; readonly kind: CacheKind; readonly time: number }
+  >();
 
   constructor(private readonly rules: CacheRules) {}
 
   /** Each caller gets a copy, since it may change the answer. */
   read(request: CacheableRequest): { readonly payload: unknown } | undefined {
     const answer = this.answers.get(keyOf(request));
-    return answer && Date.now() < answer.until ? { payload: structuredClone(answer.payload) } : undefined;
+    if (!answer) return undefined;
+    // The clock may have been set back since.
+    const isFresh = answer.kind === 'once' || Math.abs(Date.now() - answer.time) < KEPT_MS;
+    return isFresh ? { payload: structuredClone(answer.payload) } : undefined;
   }
 
   save(request: CacheableRequest, payload: unknown): void {
     const kind = this.rules[request.method][request.path];
     if (!kind) return;
-    const until = kind === 'once' ? Infinity : Date.now() + KEPT_MS;
-    this.answers.set(keyOf(request), { payload: structuredClone(payload), until });
+    this.answers.set(keyOf(request), { payload: structuredClone(payload), kind, time: Date.now() });
   }
 }
 

@@ -101,6 +101,8 @@ test('keeps answers as long as the rules say, only for the same request', async 
   expect(await trend()()).toEqual({ n: 1 });
   vi.advanceTimersByTime(30_000);
   expect(await ask(trend(), balance({ address: 'a' }))).toBe(1);
+  vi.setSystemTime(Date.now() - 3_600_000); // the user sets the clock back
+  expect(await ask(trend(), balance({ address: 'a' }))).toBe(1);
 });
 
 test('makes headers only for requests that are really sent', async () => {
