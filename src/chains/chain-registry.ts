@@ -319,8 +319,9 @@ export abstract class ChainRegistry {
   }
 
   /** The balances of several addresses, in the order of the query. */
-  getWalletListBalance(query: MultiAssetQuery): Promise<MultiAssetBalance[]> {
-    return this.server.post(this.server.APP_URL('/wallet/chainData/multiGetAssetInfo'), query);
+  async getWalletListBalance(query: MultiAssetQuery): Promise<MultiAssetBalance[]> {
+    const url = this.server.APP_URL('/wallet/chainData/multiGetAssetInfo');
+    return (await this.server.post<MultiAssetBalance[] | null>(url, query)) ?? [];
   }
 
   // Tokens

@@ -24,8 +24,8 @@ export interface MintDepositInfo {
   readonly contract: string;
   readonly assetType: string;
   readonly icon: string;
-  /** The operator's addresses. Only the first one is used. */
-  readonly depositAddress: readonly string[];
+  /** The operator's addresses. Only the first one is used. An empty list may come as null. */
+  readonly depositAddress: readonly string[] | null;
 }
 
 export interface MintSupportConfig {
@@ -89,13 +89,17 @@ export interface RechargePayment {
 export class RechargeService extends OperatorService {
   readonly getMintRuleConfig = () => this.get<MintRuleConfig>('/payment/recharge/rule', {}, QUIETLY);
   readonly getMintSupportConfig = () => this.get<MintSupportConfig>('/payment/recharge/support', {}, QUIETLY);
-  readonly getContractPoolInfo = (internalChainName: InternalChainName) =>
-    this.get<ContractPoolInfo>('/payment/recharge/contractPoolInfo', { internalChainName });
   readonly getRechargeDetail = (query: OrderQuery) => this.getOrder('/payment/recharge/recordDetail', query);
   readonly retryExternalOnChain = (orderId: string) =>
     this.post('/payment/recharge/retryExternalOnChain', { orderId });
   readonly retryInteranlOnChain = (orderId: string) =>
     this.post('/payment/recharge/retryInteranlOnChain', { orderId });
+
+  async getContractPoolInfo(internalChainName: InternalChainName): Promise<ContractPoolInfo> {
+    type Answer = Partial<Record<keyof ContractPoolInfo, readonly ContractPoolEntry[] | null>>;
+    const answer = await this.get<Answer>('/payment/recharge/contractPoolInfo', { internalChainName });
+    return { eth: answer.eth ?? [], bsc: answer.bsc ?? [], tron: answer.tron ?? [], lsk: answer.lsk ?? [] };
+  }
 
   async getRechargeRecords(query: WalletQuery & { page: number; pageSize: number }): Promise<OrderPage> {
     return this.get('/payment/recharge/records', await this.inOperatorForm(query));
@@ -148,8 +152,8 @@ export interface RedemptionConfig {
   readonly max: string;
   readonly fee: ByChain<string>;
   readonly redemptionRatio: string | number;
-  /** The operator's addresses. Only the first one is used. */
-  readonly redemptionAddress: readonly string[];
+  /** The operator's addresses. Only the first one is used. An empty list may come as null. */
+  readonly redemptionAddress: readonly string[] | null;
   readonly increaseInfo: {
     readonly increaseStepDay: number;
     readonly startIncrease: OperatorFraction;
@@ -189,7 +193,7 @@ export class RedemptionService extends OperatorService {
     chain: CHAIN_NAME,
   ): Promise<RedemptionAsset[]> {
     const query = { walletChain: nodeChain };
-    const assets = await this.get<RedemptionAsset[]>('/payment/redemption/assetTypeList', query, PUBLIC);
+    const assets = await this.getList<RedemptionAsset>('/payment/redemption/assetTypeList', query, PUBLIC);
     return Promise.all(
       assets.map(async (asset) => {
         const contractAddress = await this.chains.fromOperatorAddress(asset.contractAddress, chain);

@@ -141,3 +141,28 @@ test.each([null, {}, [null], [{}]])('has no pools and prices if the operator ans
   expect(await payments.getLiquidityPoolListRemote()).toEqual([]);
   expect(await payments.getChartsDataRemote({} as PoolPriceQuery)).toEqual([]);
 });
+
+test('reads lists that the operator sends as null when they are empty', async () => {
+  const payments = services.get(PaymentService);
+  answer = null;
+  const lists = [
+    payments.getInviteTopList(),
+    payments.getInviteLevelRewardInfo('CODE'),
+    payments.getMyInviteCodeAddress(),
+    payments.getAddressByCode('CODE'),
+    services.get(RedemptionService).getRedemptionAssetTypeList(ExternalChainName.ETH, CHAIN_NAME.Ethereum),
+  ];
+  expect(await Promise.all(lists)).toEqual(lists.map(() => []));
+  answer = { inviteRewardRecords: null };
+  expect(await payments.getInviteRewardInfo('CODE')).toEqual({ inviteRewardRecords: [] });
+  answer = [{ inviteCode: 'CODE', addresses: null }];
+  expect(await payments.getMyInviteCodeAddress()).toEqual([{ inviteCode: 'CODE', addresses: [] }]);
+  answer = { swapStatus: 1, swapTimeInfos: null };
+  const market = await swaps.getSwapMarket({ type: SwapPriceKeyType.RVLN });
+  expect(market).toEqual({ swapStatus: 1, swapTimeInfos: [] });
+  answer = { swapSupport: null };
+  expect(await swaps.getSwapLimitedAssetTypeList()).toEqual({ swapSupport: {} });
+  answer = { eth: null, lsk: [] };
+  const pools = await recharges.getContractPoolInfo(InternalChainName.RAVELIN);
+  expect(pools).toEqual({ eth: [], bsc: [], tron: [], lsk: [] });
+});

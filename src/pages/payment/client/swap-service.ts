@@ -54,25 +54,23 @@ export interface SwapLimitedAsset {
   /** The token's contract, in hex form on Tron; empty for a chain's main asset. */
   readonly contract: string;
   /** The operator's addresses for the asset, in hex form on Tron. Only the first one is used. */
-  readonly depositAddress: readonly string[];
+  readonly depositAddress: readonly string[] | null;
   /** The payer has to hold this many times the amount. */
   readonly limitSwapAssetRate: string;
   readonly icon: string;
 }
-export type SwapLimitedAssets = SwapSupport<SwapLimitedAsset>;
 
 export interface SwapNormalAsset {
   readonly enable: boolean;
   readonly swapMode: SwapMode;
-  /** The assets that cannot be bought with this one. */
-  readonly unableToAsset: readonly string[];
+  /** The assets that cannot be bought with this one. An empty list may come as null. */
+  readonly unableToAsset: readonly string[] | null;
   /** The address at which the operator receives the asset. */
   readonly recipientAddress: string;
   /** The least payment, with 8 decimals. */
   readonly minFrom?: string;
   readonly icon: string;
 }
-export type SwapNormalAssets = SwapSupport<SwapNormalAsset>;
 
 /** How many units of each asset cost one dollar, and the share of the swapped value that the operator keeps. */
 export interface SwapNormalPrice {
@@ -115,8 +113,6 @@ export interface SwapCaptcha {
 
 @Injectable({ providedIn: 'root' })
 export class SwapService extends OperatorService {
-  readonly getSwapMarket = (query: { type: SwapPriceKeyType }) =>
-    this.get<SwapMarket>('/payment/swap/market', query, PUBLIC);
   readonly getSwapTrend = (query: object) => this.get<unknown>('/payment/swap/trend', query, PUBLIC);
   /** The rewards for inviters in percent: for the orders of friends, and for those of the friends' friends. */
   readonly getSwapLimitedRewards = () =>
@@ -125,8 +121,9 @@ export class SwapService extends OperatorService {
   readonly getAssetsPrice = () =>
     this.get<ByAsset<OperatorFraction>>('/payment/swap/marketPrice', {}, PUBLIC);
   readonly getSwapLimitedAssetTypeList = () =>
-    this.get<SwapLimitedAssets>('/payment/swap/limitedAssetTypeList');
-  readonly getSwapNormalAssetTypeList = () => this.get<SwapNormalAssets>('/payment/swap/normalAssetTypeList');
+    this.getSupport<SwapLimitedAsset>('/payment/swap/limitedAssetTypeList');
+  readonly getSwapNormalAssetTypeList = () =>
+    this.getSupport<SwapNormalAsset>('/payment/swap/normalAssetTypeList');
   readonly getSwapLimitedPrice = () =>
     this.get<Partial<Record<SwapPriceKeyType, OperatorFraction>>>('/payment/swap/limitedSwapPrice');
   readonly getSwapNormalPrice = () => this.get<SwapNormalPrice>('/payment/swap/normalSwapPrice');
@@ -134,6 +131,17 @@ export class SwapService extends OperatorService {
   readonly retryFromTxOnChain = (orderId: string) =>
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
+
+  /** The assets that can be swapped now. None may come as null. */
+  private async getSupport<Asset>(path: string): Promise<SwapSupport<Asset>> {
+    const { swapSupport } = await this.get<Partial<SwapSupport<Asset>>>(path);
+    return { swapSupport: swapSupport ?? {} };
+  }
+
+  async getSwapMarket(query: { type: SwapPriceKeyType }): Promise<SwapMarket> {
+    const market = await this.get<SwapMarket>('/payment/swap/market', query, PUBLIC);
+    return { ...market, swapTimeInfos: market.swapTimeInfos ?? [] };
+  }
 
   /** @param wallet an empty chain and address mean all wallets of this device */
   async getSwapRecords(

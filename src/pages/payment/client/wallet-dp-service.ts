@@ -65,14 +65,20 @@ export class WalletDpService {
   }
 
   readonly getAddressCollection = (query: DpPageQuery, chain: InternalChain) =>
-    this.post<DpPage<DpCollection>>('/center/collection/address', query, chain);
+    this.postPage<DpCollection>('/center/collection/address', query, chain);
   readonly getAddressCollectiondpSet = (query: DpPageQuery & { factoryId: string }, chain: InternalChain) =>
-    this.post<DpPage<DpEntity>>('/center/dpSet/address/collection/page', query, chain);
+    this.postPage<DpEntity>('/center/dpSet/address/collection/page', query, chain);
   readonly getDpDetail = (entityId: string, chain: InternalChain) =>
     this.post<DpDetail>('/center/dp/address/detail', { entityId }, chain);
   /** The ids of the entities that an address owns of a limited edition. */
-  readonly getDpEntityId = (body: { address: string; entityId: string }, chain: InternalChain) =>
-    this.post<readonly string[]>('/center/dp/entityId', body, chain);
+  readonly getDpEntityId = async (body: { address: string; entityId: string }, chain: InternalChain) =>
+    (await this.post<readonly string[] | null>('/center/dp/entityId', body, chain)) ?? [];
+
+  /** Loads a page of a list. An empty one may come as null. */
+  private async postPage<Entry>(path: string, body: object, chain: InternalChain): Promise<DpPage<Entry>> {
+    const page = await this.post<DpPage<Entry>>(path, body, chain);
+    return { ...page, dataList: page.dataList ?? [] };
+  }
 
   private post<Answer>(path: string, body: object, chain: InternalChain): Promise<Answer> {
     const { magic } = this.chains.getChainService(chain).config;

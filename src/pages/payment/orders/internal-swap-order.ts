@@ -55,7 +55,7 @@ export class InternalSwapOrder implements OrderKind {
       payable: assets.filter(({ entry }) => entry.swapMode !== SwapMode.TO_ONLY),
       receivable: assets.filter(({ entry }) => entry.swapMode !== SwapMode.FROM_ONLY),
       fits: (pay, receive) =>
-        !(pay as SwappedAsset).entry.unableToAsset.includes(receive.assetType.toUpperCase()),
+        !(pay as SwappedAsset).entry.unableToAsset?.includes(receive.assetType.toUpperCase()),
       // A price is the number of units that cost one dollar.
       ratio: (pay, receive) => {
         const [paid, bought] = [pay, receive].map(({ assetType }) =>

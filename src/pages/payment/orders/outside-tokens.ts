@@ -36,7 +36,7 @@ export class OutsideTokens {
       logoUrl: icon,
       contractAddress,
       decimals: knownToken(chain, contractAddress ?? '')?.decimals,
-      depositAddress: await this.chains.fromOperatorAddress(depositAddress[0], chain),
+      depositAddress: await this.chains.fromOperatorAddress(depositAddress?.[0] ?? '', chain),
     };
   }
 }

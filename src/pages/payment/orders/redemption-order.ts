@@ -41,7 +41,7 @@ export class RedemptionOrder implements OrderKind {
     const ratio =
       Number(redemptionRatio) > 0 ? parseDecimal(expandExponent(String(redemptionRatio))) : undefined;
     return {
-      payable: ZUSK_CHAINS.map((chain) => zuskOn(chain, redemptionAddress[0])),
+      payable: ZUSK_CHAINS.map((chain) => zuskOn(chain, redemptionAddress?.[0])),
       receivable: await this.tokens.listOf(support),
       ratio: () => ratio,
       limits: () => limits,
