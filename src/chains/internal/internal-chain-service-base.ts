@@ -128,12 +128,17 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   // Accounts
 
   getAddressBalance(address: string, force = false): Promise<string> {
-    return this.cachedBalance(address, force, () => this.getAssetBalance(address, this.config.assetType));
+    return this.cachedBalance(address, force, async () => {
+      const balance = await this.getAssetBalance(address, this.config.assetType);
+      if (balance === undefined) throw new TypeError(`${this.chain} names no balance of ${address}`);
+      return balance;
+    });
   }
 
-  async getAssetBalance(address: string, assetType: string): Promise<string> {
+  /** The balance of an asset, or undefined if the server does not know the address yet. */
+  async getAssetBalance(address: string, assetType: string): Promise<string | undefined> {
     const query = { address, magic: this.config.magic, assetType };
-    return (await this.post<{ amount: string }>('address/balance', query)).amount;
+    return (await this.post<{ amount?: string } | null>('address/balance', query))?.amount;
   }
 
   async getAddressInfo(address: string): Promise<AddressInfo> {
@@ -144,12 +149,13 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
       },
     );
     const secondPublicKey = info?.secondPublicKey || undefined;
-    return { address, secondPublicKey, isFreezed: !!info && String(info.accountStatus) !== '0' };
+    return { address, secondPublicKey, isFreezed: String(info?.accountStatus ?? 0) !== '0' };
   }
 
-  /** The assets of an address, or null if it has none. */
-  getAddressAssets(address: string): Promise<AddressAssets | null> {
-    return this.post('address/asset', { address });
+  /** The assets of an address, or null if the server does not know the address yet. */
+  async getAddressAssets(address: string): Promise<AddressAssets | null> {
+    const answer = await this.post<AddressAssets | NothingKnown>('address/asset', { address });
+    return answer && 'success' in answer ? null : answer;
   }
 
   // Blocks
@@ -270,11 +276,9 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     senderId: string,
     assetType = this.config.assetType,
   ): Promise<ChainTransactionRecord<TransactionJson>[]> {
-    const waiting = await this.post<
-      { state: number | string; trJson: TransactionJson; createdTime: string | number }[] | null
-    >('pendingTr', { senderId, sort: -1 });
+    const waiting = await this.post<PendingEntry[] | NothingKnown>('pendingTr', { senderId, sort: -1 });
     const isAny = !assetType || assetType === this.config.assetType;
-    return (waiting ?? [])
+    return (Array.isArray(waiting) ? waiting : [])
       .filter(({ trJson }) => isAny || trJson.storageValue === assetType)
       .map(({ state, trJson, createdTime }) =>
         this.record(trJson, statusOfState(state), new Date(createdTime).getTime()),
@@ -282,11 +286,11 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   private async queryTransactions(query: object): Promise<TransactionJson[]> {
-    const { trs } = await this.post<{ trs: { transaction: TransactionJson }[] | null }>(
+    const answer = await this.post<{ trs?: { transaction: TransactionJson }[] | null } | null>(
       'transactions/query',
       query,
     );
-    return (trs ?? []).map(({ transaction }) => transaction);
+    return (answer?.trs ?? []).map(({ transaction }) => transaction);
   }
 
   private record(
@@ -302,13 +306,16 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   // Tokens
 
   async getTokenList({ page, pageSize, keywords }: TokenListQuery): Promise<TokenPage> {
-    const found = await this.post<Omit<TokenPage, 'dataList'> & { dataList: ListedToken[] }>('assets', {
-      page,
-      pageSize,
-      assetType: keywords,
-    });
+    const found = await this.post<Omit<TokenPage, 'dataList'> & { dataList: ListedToken[] | null }>(
+      'assets',
+      {
+        page,
+        pageSize,
+        assetType: keywords,
+      },
+    );
     const { decimals } = this.config;
-    const dataList = found.dataList.map((token) => ({
+    const dataList = (found.dataList ?? []).map((token) => ({
       ...token,
       decimals,
       logoUrl: token.iconUrl || this.ownLogoUrl(token.assetType),
@@ -346,6 +353,15 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   private ownLogoUrl(assetType: string): string {
     return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
   }
+}
+
+/** A server's answer about an address that it does not know yet. */
+type NothingKnown = { readonly success: true } | null;
+
+interface PendingEntry {
+  readonly state: number | string;
+  readonly trJson: TransactionJson;
+  readonly createdTime: string | number;
 }
 
 interface ListedToken {

@@ -227,13 +227,22 @@ describe('the history', () => {
   });
 });
 
-it('reads empty lists and codes in both forms that servers send', async () => {
+it('reads answers about an unknown address, empty lists and codes in all forms that servers send', async () => {
   const service = serviceOf(Ravelin);
-  answers['transactions/query'] = { trs: null };
-  answers['pendingTr'] = null;
   const query = { address: 'cS', pageSize: 1 };
-  expect(await service.getAssetTypeTrans(query)).toEqual({ list: [], hasMore: false });
-  expect(await service.getAssetTypePendingTrans('cS')).toEqual([]);
+  for (const nothing of [null, { success: true }]) {
+    for (const path of ['address/info', 'address/asset', 'address/balance', 'pendingTr'])
+      answers[path] = nothing;
+    answers['transactions/query'] = nothing && { trs: null };
+    expect(await service.getAddressInfo('cS')).toEqual({ address: 'cS', isFreezed: false });
+    expect(await service.getAddressAssets('cS')).toBeNull();
+    expect(await service.getAssetBalance('cS', 'RVLN')).toBeUndefined();
+    await expect(service.getAddressBalance('cS')).rejects.toThrow(TypeError);
+    expect(await service.getAssetTypeTrans(query)).toEqual({ list: [], hasMore: false });
+    expect(await service.getAssetTypePendingTrans('cS')).toEqual([]);
+  }
+  answers['assets'] = { page: 1, dataList: null };
+  expect(await service.getTokenList({ page: 1, pageSize: 10 })).toMatchObject({ page: 1, dataList: [] });
   for (const [accountStatus, isFreezed] of [
     [0, false],
     ['0', false],
@@ -249,7 +258,7 @@ it('asks for a balance at most once in half a minute, unless forced', async () =
   vi.useFakeTimers({ toFake: ['Date'] });
   const service = serviceOf(Caltris);
   const balanceAfter = async (ms: number, amount: string, force?: boolean) => {
-    vi.advanceTimersByTime(ms);
+    vi.setSystemTime(Date.now() + ms);
     answers['address/balance'] = { amount };
     return service.getAddressBalance('cA', force);
   };
@@ -257,6 +266,8 @@ it('asks for a balance at most once in half a minute, unless forced', async () =
   expect(await balanceAfter(30_000, '2')).toBe('1');
   expect(await balanceAfter(1, '3')).toBe('3');
   expect(await balanceAfter(0, '4', true)).toBe('4');
+  // The user sets the clock back by an hour.
+  expect(await balanceAfter(-3_600_000, '5')).toBe('5');
   expect(requests[0][0]).toBe('/wallet/clq/address/balance');
 });
 

@@ -55,8 +55,7 @@ export class ActiveBalances {
     if (!wallet) return;
     const { session } = this;
     const question = ++this.questions;
-    const info = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
-    const isAnswered = await this.logged(this.ask(info, session));
+    const isAnswered = await this.logged(this.ask(wallet, session));
     // The failure of an earlier request says nothing about a later one, nor about another wallet.
     if (question !== this.questions) return;
     if (wallet.addressKey === this.wallet$.value?.addressKey) this.isUnanswered.set(!isAnswered);
@@ -69,7 +68,8 @@ export class ActiveBalances {
     if (question === this.questions) await this.refresh();
   }
 
-  private async ask(info: PublicAddressInfo, session: object): Promise<void> {
+  private async ask({ addressKey }: ActiveWallet, session: object): Promise<void> {
+    const info = await this.walletStore.getPublicAddressInfo(addressKey);
     const balances = await this.assets.refresh(info);
     if (balances && session === this.session) {
       this.chains.updateChainBalance(info.chain, info.address, balances);

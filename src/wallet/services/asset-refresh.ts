@@ -58,15 +58,17 @@ export class AssetRefresh {
     if (isInternalChain(chain)) {
       const service = this.chains.getChainService(chain);
       const answer = await service.getAddressAssets(address);
-      if (!answer) return [];
-      reported = Object.values(answer.assets[service.config.magic] ?? {}).map(
+      reported = Object.values(answer?.assets[service.config.magic] ?? {}).map(
         ({ assetType, assetNumber: amount, iconUrl: icon }) => ({ assetType, amount, icon }),
       );
-      // An empty list may come from a server that lags behind, so ask for each balance before showing 0.
+      // A server that lags behind may know no assets, or not even the address. So ask for each balance before showing 0.
+      // If the server does not know the balance either, the last known one stays.
       if (reported.length === 0) {
         const held = assets.filter(({ amount }) => amount !== '0');
         const left = await Promise.all(
-          held.map(({ assetType }) => service.getAssetBalance(address, assetType)),
+          held.map(async ({ assetType, amount = '0' }) => {
+            return (await service.getAssetBalance(address, assetType)) ?? amount;
+          }),
         );
         if (left.every((amount) => toBigInt(amount) === 0n)) return [];
       }
@@ -76,12 +78,8 @@ export class AssetRefresh {
         contractAddress && assetType !== symbol ? contractAddress : [],
       );
       const others = this.unlistedTokens(stored);
-      const answer = (await service.getAddressAssets(address, [
-        ...listed,
-        ...others,
-      ])) as OutsideAddressAssets | null;
-      if (!answer) return [];
-      reported = Object.values(answer.assets).filter(
+      const answer = await service.getAddressAssets(address, [...listed, ...others]);
+      reported = Object.values((answer as OutsideAddressAssets).assets).filter(
         ({ contractAddress = '', amount }) => !others.includes(contractAddress) || Number(amount) > 0,
       );
     }

@@ -267,6 +267,9 @@ it.each([
   ['a server that forgets a token', { assets: {} }, { PWZ: '0', ZUSK: '7' }, { PWZ: '5', ZUSK: '7' }],
   ['a server that knows no balance', { assets: {} }, {}, { PWZ: '5', ZUSK: '7' }],
   ['a server that knows no assets', {}, { PWZ: '0', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
+  ['an empty address that the server forgets', null, { PWZ: '0', ZUSK: '0' }, { PWZ: '0' }],
+  ['a server that is behind and sends null', null, { PWZ: '5', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
+  ['a server that does not know the address yet', { success: true }, {}, { PWZ: '5', ZUSK: '7' }],
 ])(
   'shows 0 only when the chain confirms it: %s',
   async (_, reply, balances: Record<string, string>, shown) => {
@@ -287,6 +290,38 @@ it.each([
     expect(chains.getChainBalanceSubject(chain).value[address]).toEqual(shown);
   },
 );
+
+it.each([null, { success: true }, { assets: {} }])(
+  'shows 0 for a new address if the server answers %j',
+  async (reply) => {
+    const { wallet, wallets, chains } = start(OUTSIDE_AND_MORE);
+    await wallet.createMainWallet(identity);
+    const { address, chain } = (await wallets.getChainWallet(CHAIN_NAME.Pellor))!;
+    answer = async () => reply;
+    balanceOf = () => undefined;
+    await wallet.getActivateWalletAssets();
+    const shown = chains.getChainBalanceSubject(chain).value[address];
+    expect([shown, wallet.isOutdated()]).toEqual([{ PWZ: '0' }, false]);
+  },
+);
+
+it('asks for the balances again half a minute after the database could not be read', async () => {
+  const { wallet, wallets } = start(OUTSIDE_AND_MORE);
+  await wallet.createMainWallet(identity);
+  const questions = vi.fn(async () => ({ assets: {} }));
+  answer = questions;
+  balanceOf = () => '0';
+  vi.spyOn(wallets, 'getPublicAddressInfo').mockRejectedValueOnce(new Error('disk error'));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  try {
+    await wallet.getActivateWalletAssets();
+    expect([wallet.isOutdated(), questions.mock.calls.length]).toEqual([true, 0]);
+    await vi.advanceTimersByTimeAsync(30_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  await until(() => expect([wallet.isOutdated(), questions.mock.calls.length]).toEqual([false, 1]));
+});
 
 it("finds an address that a thief has put in place of the wallet's own", async () => {
   vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
