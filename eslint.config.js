@@ -59,8 +59,8 @@ export default tseslint.config(
     },
   },
   {
-    // The files of `tsconfig.json`, because this rule needs their types. The cache of `npm test lint` keeps the result of
-    // an unchanged file, even if a function that it calls has become asynchronous.
+    // The files of `tsconfig.json`, because this rule needs their types. The cache of `npm test lint` keeps the result
+    // of an unchanged file, even if a function that it calls has become asynchronous.
     files: ['**/*.ts'],
     ignores: ['e2e/samples/**', 'src/shell/request-router/service-worker.ts'],
     languageOptions: { parserOptions: { project: 'tsconfig.json' } },

@@ -132,12 +132,6 @@ export class SwapService extends OperatorService {
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
 
-  /** The assets that can be swapped now. None may come as null. */
-  private async getSupport<Asset>(path: string): Promise<SwapSupport<Asset>> {
-    const { swapSupport } = await this.get<Partial<SwapSupport<Asset>>>(path);
-    return { swapSupport: swapSupport ?? {} };
-  }
-
   async getSwapMarket(query: { type: SwapPriceKeyType }): Promise<SwapMarket> {
     const market = await this.get<SwapMarket>('/payment/swap/market', query, PUBLIC);
     return { ...market, swapTimeInfos: market.swapTimeInfos ?? [] };
@@ -204,6 +198,12 @@ export class SwapService extends OperatorService {
       increase: toPercent(range['increase']),
       curSwapRate: Number(range['curSwapRate']),
     };
+  }
+
+  /** The assets that can be swapped now. If there are none, the operator may send null. */
+  private async getSupport<Asset>(path: string): Promise<SwapSupport<Asset>> {
+    const { swapSupport } = await this.get<Partial<SwapSupport<Asset>>>(path);
+    return { swapSupport: swapSupport ?? {} };
   }
 }
 

@@ -31,8 +31,8 @@ export class AssetHistory {
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
   /**
-   * The owner's pending transactions, loaded once for all filters. Those of others are left out: the operator lists what
-   * a sender has told it, so a stranger could pretend to have paid.
+   * The owner's pending transactions, loaded once for all filters. Those of others are left out: the operator lists
+   * what a sender has told it, so a stranger could pretend to have paid.
    */
   private readonly pending = loadOnce(async () => {
     const { address, assetType, decimals } = this.asset;
@@ -46,8 +46,8 @@ export class AssetHistory {
   ) {}
 
   /**
-   * Loads a page. The first one also contains the owner's pending transactions, which are requested before the others: if a
-   * payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
+   * Loads a page. The first one also contains the owner's pending transactions, which are requested before the others:
+   * if a payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
    */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     if (cursor !== undefined) return this.loadConfirmed(filter, cursor);
