@@ -3,7 +3,7 @@ import { generations, Story, type Name, type Step } from './story';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Transfers that are valid in form, and can be refused only because of the chain's state. */
+/** Transfers that are valid in form, each with the node's verdict. */
 const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
   [{}, 'accepted'],
   [{ version: 99 }, 'version 99'],

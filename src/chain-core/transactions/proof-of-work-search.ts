@@ -35,7 +35,10 @@ export interface PowEvents {
 /** Signing blocks the thread. After this long, the search pauses, so that other work can run. */
 const STRETCH_MS = 10;
 
-/** Sets the first nonce whose signature shows enough work, and signs the transaction with both keys. */
+/**
+ * Sets the first nonce whose signature shows enough work, and signs the transaction with both keys. If no work is
+ * needed, the nonce and the first signature stay as they are.
+ */
 export async function searchNonce(
   tpowHelper: TpowDiffHelper,
   transaction: Transaction,
@@ -60,7 +63,7 @@ export async function searchNonce(
   await event?.emit('done', { nonce, transaction });
   return transaction;
 
-  /** Sets the nonce and the first signature, and returns the listener's answer to this nonce. */
+  /** Sets the nonce and the first signature, unless no work is needed. Returns the listener's answer to this nonce. */
   async function search(): Promise<unknown> {
     const difficulty = tpowHelper.calcDiffOfTransactionProfOfWork(count, participation);
     if (difficulty <= 1n) return undefined;

@@ -165,7 +165,10 @@ export class HelperLogicVerifier {
     });
   }
 
-  /** Despite its name, throws if the account has other assets: they would be lost when the account is frozen. */
+  /**
+   * Despite its name, throws if the account has assets of another type than the main asset: they would be lost when the
+   * account is frozen. An asset of another chain passes if its type has the same name as the main asset.
+   */
   async isPossessAssetExceptChainAsset(
     address: string,
     assets: AccountAssets,

@@ -13,7 +13,10 @@ export class StatusBarStyleStack {
     this.apply();
   }
 
-  /** Sets an owner's style. Returns true for a new owner; a known one keeps its place in the order. */
+  /**
+   * Sets an owner's style. Returns true for a new owner. A known one keeps its place in the order and, if `replace` is
+   * false, its style.
+   */
   push(owner: object, style: StatusBarStyle, replace = true): boolean {
     const isNew = !this.styles.has(owner);
     if (isNew || replace) this.set(owner, style);

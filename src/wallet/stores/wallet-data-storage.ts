@@ -156,7 +156,7 @@ export class WalletDataStorage {
     return { ...walleter, passwordLock: walleter.passwordLock || (await this.key.isLocked()) };
   }
 
-  /** Reads the identity wallet's record. If its secrets are damaged, restores them first. */
+  /** Reads the identity wallet's record. If its secrets are damaged, tries to restore them first. */
   private async readWalleter(
     read: (stored: Walleter | undefined) => Promise<Walleter | undefined>,
   ): Promise<Walleter | undefined> {

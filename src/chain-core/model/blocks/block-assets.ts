@@ -5,7 +5,7 @@ import { genesisFields, roundFields } from '../genesis-fields';
 import { hex, message, optional, when } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** The figures of a round that the next round is computed from. */
+/** Figures about a round, and the accounts that forge in the next one. */
 export class RoundLastAssetModel extends defineModel(
   'RoundLastAssetModel',
   roundFields(GENERATIONS.general),

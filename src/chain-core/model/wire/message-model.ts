@@ -22,7 +22,7 @@ export class MessageModel {
   static readonly fields: Fields = {};
 
   declare readonly layout: Layout;
-  /** The field values in wire order, so that writing needs no names. Other code uses the properties. */
+  /** The field values in wire order: writing needs no names. Code that knows a field's name uses its property. */
   readonly values: unknown[];
 
   /** The bytes that a read-only message was decoded from, or first encoded to. */

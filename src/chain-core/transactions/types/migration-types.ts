@@ -85,7 +85,7 @@ export const migrationTypes = {
         to_target: 'storage',
         be_target: 'migrateCertificate',
       });
-      // The ledger books the amount under these names.
+      // The events name the asset by its type and, on the home chain, also by the name of its chain.
       this.checkChainName(fromChain.chainName, 'fromChainId', target);
       if (asset.parentAssetType === PARENT_ASSET_TYPE.ASSETS)
         this.checkAsset(asset.assetType, 'assetId', target);

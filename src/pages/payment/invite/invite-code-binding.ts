@@ -9,7 +9,7 @@ import { PaymentService } from '../client/payment-service';
 import { InviteCodeBindingSheet, type BindingInput } from './invite-code-binding-sheet';
 import { boundText, inviteFailureText, ownCodeText } from './invite-failures';
 
-/** The setting for the inviter's code, which can be set only once. */
+/** The setting for the inviter's code that was bound last. Each of the user's invite codes can have one inviter. */
 const REFERRER_SETTING = 'superiorCode';
 
 /** Records by whose invite code the user was invited. This is called binding, because it cannot be changed. */

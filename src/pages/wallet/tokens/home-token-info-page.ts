@@ -21,7 +21,7 @@ declare module '#shell/framework/navigation' {
 export interface TokenQuery {
   readonly chain: string;
   readonly assetType: string;
-  /** The issuer's address, or the contract's. Missing for the main asset of an outside chain. */
+  /** The issuer's address, or the contract's. Missing if it is unknown, and for the main asset of an outside chain. */
   readonly applyAddress?: string;
   readonly decimals?: string | number;
 }
