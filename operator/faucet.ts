@@ -19,7 +19,10 @@ export class Faucet {
     await gifts;
   }
 
-  /** Gives some of each asset on every chain that has such an address. Returns the chains' names. */
+  /**
+   * Gives some of each asset on every chain that has such an address, or only on those where the address owns nothing
+   * yet. Returns the names of the chains that gave.
+   */
   async give(text: string, onlyToNewcomers = false): Promise<string[]> {
     const given: string[] = [];
     for (const chain of this.chains) {

@@ -13,7 +13,10 @@ export { PARENT_ASSET_TYPE };
 
 type CodeTable = Readonly<Partial<Record<TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY', string>>>;
 
-/** Codes of the transaction types that pages know. Later types were never added to this table. */
+/**
+ * The codes of transaction types on all chains but those of the home chain's generation. Types that Dunmore lacks are
+ * missing.
+ */
 export const BASE_TRANSACTION_TYPE: CodeTable = TransactionTypeCode.dunmore;
 
 /** The home chain's codes. Its two misspelt names have no real codes, so they match no transaction. */
@@ -87,7 +90,7 @@ export function typeKeyOf({ type }: TransactionJson, chain: string): Transaction
   return rows.find(([, { codes }]) => codes[generation] === baseType)?.[0] as TransactionTypeKey | undefined;
 }
 
-/** The record within a transaction's asset, which has only one. */
+/** The record within a transaction's asset, which has one at most. */
 export function recordOf({ asset }: TransactionJson): never {
   return Object.values(asset)[0] as never;
 }

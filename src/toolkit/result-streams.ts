@@ -216,8 +216,8 @@ export type Mapped<T> =
   | { readonly filter: boolean; readonly multi: true; readonly maps: readonly T[] };
 
 /**
- * Fills the target with the mapped items of the source that pass the filter: one for each request, or all at once if
- * the whole target is awaited. When one list ends or fails, so does the other.
+ * Fills the target with the mapped items of the source that pass the filter: one item of the source for each request,
+ * or all at once if the whole target is awaited. When one list ends or fails, so does the other.
  */
 export function mapOrderedResultList<S, T>(
   source: OrderedResultList<S>,

@@ -207,7 +207,7 @@ export class RandomPlay {
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
-  /** A random transaction, mostly a valid one from an account that can send it. */
+  /** A random transaction, mostly from an account that can send it. Chains accept about half of them. */
   async anything(lasts = this.random.pick([2, 6, 100])): Promise<Transaction> {
     const { chain, random, state } = this;
     const key = random.pick(this.keys);

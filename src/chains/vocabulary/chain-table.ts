@@ -341,7 +341,7 @@ export const chainTable = {
     priority: 0,
     registry: 'second',
     showsProperty: false,
-    forgeInterval: 60_000, // no code reads this value; Bitcoin's blocks take about 600 seconds
+    forgeInterval: 60_000, // nothing depends on this value; Bitcoin's blocks take about 600 seconds
     networks: {
       pub: { scan: 'https://mempool.space/' },
       dev: { scan: 'https://mempool.space/testnet/', coinId: 'BTC - Bitcoin Testnet' },

@@ -6,7 +6,7 @@ import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-
 
 /** Why a fingerprint check has failed. A result may also contain another code, which is then the plugin's own. */
 export const BiometricCode = {
-  /** The finger did not match, or was badly read. */
+  /** The finger did not match or was badly read, or the check failed for an unknown reason. */
   again: 0,
   /** Too many attempts: locked for half a minute. */
   wait: 7,

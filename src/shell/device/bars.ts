@@ -107,7 +107,10 @@ function setRootVariable(name: string, value: string): void {
 
 let secretPages = 0;
 
-/** Hides the screen in the app switcher, and on Android in screenshots, until the returned function is called. */
+/**
+ * On phones, hides the screen in the app switcher, and on Android in screenshots, too. The screen is shown again when
+ * every caller has called the returned function.
+ */
 export function hideFromSwitcher(): () => void {
   secretPages++;
   void followSecretPages();

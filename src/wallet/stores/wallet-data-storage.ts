@@ -81,8 +81,8 @@ export class WalletDataStorage {
 
   /**
    * Stores a new identity wallet with its wallets and keys on every chain, and deletes wallets that were left behind.
-   * Throws if there is an identity wallet. Does all in one step: otherwise, an interruption or another tab could leave
-   * the phrase of one wallet beside the addresses of another.
+   * Throws if there is an identity wallet. Writes all records in one step: otherwise, an interruption or another tab
+   * could leave the phrase of one wallet beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,

@@ -94,8 +94,8 @@ const addressTexts = new RecentlyUsed<string, string>(10_000);
 const knownAddresses = new RecentlyUsed<string, true>(10_000);
 
 /**
- * An address has at most 34 characters. Texts above this limit are refused without decoding, because the time to decode
- * grows with the square of the length.
+ * Longer texts are refused as addresses without decoding, because the time to decode grows with the square of the
+ * length. Real addresses have at most 34 characters.
  */
 const LONGEST_ADDRESS = 512;
 

@@ -86,7 +86,9 @@ export class TransactionModelRegistry {
   }
 }
 
-/** The asset of a type: a message whose one field is the type's own record. */
+/**
+ * The asset of a type: a message whose only field is the type's own record. Types without a record have an empty asset.
+ */
 function assetModel(
   { transactionName, asset }: TransactionType,
   generation: Generation,

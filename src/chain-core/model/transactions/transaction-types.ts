@@ -186,7 +186,7 @@ export type TransactionTypeKey = keyof typeof transactionTypes;
 export interface TransactionType<Asset extends AssetModels = AssetModels> {
   readonly codes: PerGeneration<string | undefined>;
   readonly transactionName: string;
-  /** The one field of the asset. */
+  /** The only field of the asset. Some types have none. */
   readonly asset: Asset;
 }
 

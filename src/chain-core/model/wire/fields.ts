@@ -17,7 +17,10 @@ export interface Field<T extends FieldTypes = FieldTypes> {
   readonly view?: View;
   /** The model of a message field, or of bytes that contain a message. */
   readonly model?: ModelClass;
-  /** When JSON has the key. "filled": if the value is neither empty nor 0. "set": if the value is set. */
+  /**
+   * When JSON has the key. "set": if there is a value. "filled": if there is a value other than an empty text or the
+   * number 0. The text "0" is shown.
+   */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
   /** Only for the type checker; never set. */
   readonly types?: T;

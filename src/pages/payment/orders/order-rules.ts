@@ -10,7 +10,7 @@ import { numberFormat } from '#ui-kit/pipes/display-texts';
 import type { OrderLimits } from './order-kind';
 import type { OrderPayer } from './order-payers';
 
-/** The decimals of the operator's prices and limits, for every asset. */
+/** The decimals of limits, received amounts and the operator's fee, for every asset. */
 export const ORDER_DECIMALS = 8;
 
 export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's limit is used up`;

@@ -25,7 +25,7 @@ declare module '#shell/framework/navigation' {
 const DECIMALS = 8;
 const NO_POOLS: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
 
-/** The mint promotion: the rewards of this tier and of later ones, and how to take part. */
+/** The mint promotion: the rewards of its first and last tiers, and how to take part. */
 @Component({
   selector: 'ky-recharge-page',
   imports: [
