@@ -13,11 +13,17 @@ const MINIMUM = 10n ** 7n;
 export function normalSwap(swaps: SwapDesk): { readonly agreement: SwapAgreement; readonly routes: Route[] } {
   const { desk, market } = swaps;
   const internal = desk.chains.filter(({ name }) => name in InternalChainName);
+  const demandInternal = (asset: string, chain: string) =>
+    demand(
+      internal.some(({ name }) => name === chain),
+      `${asset} on ${chain} is swapped at certain hours only`,
+    );
 
   const agreement: SwapAgreement =
     ({ chainName, address, assetType }) =>
     ({ device, chain, coin, transfer: { amount } }) => {
-      demand(internal.includes(chain), `${coin.symbol} on ${chain.name} is swapped at certain hours only`);
+      demandInternal(coin.symbol, chain.name);
+      demandInternal(assetType, chainName);
       const received = desk.payout(chainName, address, assetType);
       const { symbol } = received.coin;
       demand(symbol !== coin.symbol, `${symbol} cannot be swapped for itself`);

@@ -344,6 +344,7 @@ test('refuses an order with a wrong payer, receiver, coin or amount, and moves n
     ['DOGE is not paid out', 'redemption', { ...redeemed, remark: { ...remark, assetType: 'DOGE' } }],
     ['Asset not enough', 'redemption', { ...redeemed, amount: 900_000_000_000n }],
     ['for another receiver', 'swap', redeemed, payer, { ...remark, address: stranger.address('TRON') }],
+    ['USDT on TRON is swapped at certain hours only', 'swap', redeemed, payer, remark],
   ];
   for (const [message, kind, paid, by = payer, target = toTrInfo] of wrong) {
     const fromTrJson = await payer.pay(paid, chainOf(paid.chain).ledger.lastBlock.height);
