@@ -30,7 +30,7 @@ export class TesselAppBridge {
   private requests = 0;
   private isListening = false;
 
-  /** Sets the handler of requests. Requests that came earlier are passed to it at once. */
+  /** Sets the handler of requests, and passes it those that are waiting. */
   initAppOndrelEventListener(handler: AppRequestHandler): void {
     if (this.isListening) throw new Error('Ondrel already exists for listening!');
     this.isListening = true;

@@ -5,13 +5,14 @@ export interface PlatformClock {
   readonly performance: { readonly timeOrigin: number; now(): number };
 }
 
-/** The milliseconds by which `changeNowByDiff` shifts `Date.now` of the whole process, and the real `Date.now`. */
+/** The milliseconds by which `changeNowByDiff` shifts `Date.now` of the whole process. */
 let wallClockShift = 0;
+/** The real `Date.now`, while it is shifted. */
 let unshiftedNow: (() => number) | undefined;
 
 /**
- * The clock of a chain. It follows the system clock forwards, never backwards, and can run faster than real time,
- * timers included.
+ * The clock of a chain. It follows if the system clock is put forward, but not if that is put back. It can run faster
+ * than real time, timers included.
  */
 export class BaseTimeHelper {
   readonly TIME_SPEED: number;
@@ -101,8 +102,8 @@ export class BaseTimeHelper {
 }
 
 /**
- * `formatDate` replaces the first run of each letter; of E, W and S, only the first letter. A run of two letters or
- * more gives two digits.
+ * `formatDate` replaces the first run of each of these letters; of E, W and S, only the first letter. A run of two
+ * letters or more gives two digits.
  */
 const DATE_TOKENS: readonly [RegExp, (date: Date) => number | string][] = [
   [/M+/, (date) => date.getMonth() + 1],

@@ -23,7 +23,7 @@ export interface Printer {
   readonly enabled: boolean;
 }
 
-/** The colour and level that a printer was requested with, and whether the level is enabled. */
+/** A printer's settings. It only prints while its logger is enabled, too. */
 interface PrinterScope {
   readonly color: string;
   readonly level: LogLevel;

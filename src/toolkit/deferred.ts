@@ -175,7 +175,8 @@ interface Racer<T> {
 }
 
 /**
- * Runs race after race between the same promises. An outcome that arrives between two races is kept for the next one.
+ * Runs race after race between promises, each of which can win once. An outcome that arrives between two races is kept
+ * for the next one.
  */
 export class PromiseRacer<T> {
   static isNoRacerException(error: unknown): boolean {

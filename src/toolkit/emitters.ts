@@ -3,7 +3,7 @@ import { PromiseOut, isPromiseLike } from './deferred';
 import { captureCallerStack, hasDevFlag, renameFunction } from './platform';
 
 export interface HandlerOptions {
-  /** Names the registration in the trace. */
+  /** Names the registration in logs. */
   readonly taskname?: string;
   readonly once?: boolean;
 }
@@ -22,7 +22,7 @@ export interface ClearOptions {
 
 export type Listener<Args extends unknown[]> = (...args: Args) => unknown;
 
-/** `next` runs the following listener and returns its result. */
+/** In `emit`, `next` runs the following listener and returns its result. */
 export type ChainListener<Argument> = (argument: Argument, next: () => unknown) => unknown;
 
 /** Sees every event. `args` is the argument list, in a `QueneEventEmitter` the single argument. */
@@ -33,7 +33,7 @@ type ArgumentLists<Events> = { [E in keyof Events]: unknown[] };
 
 type AnyHandler = (...args: never[]) => unknown;
 
-/** Logs every emission, if both development flags were set at start. */
+/** Whether emissions are logged: both development flags were set at start. */
 const TRACING = hasDevFlag('eventemitter') && hasDevFlag('browser');
 
 /** Returns the next handler at each call, and undefined at the end. */
@@ -170,7 +170,7 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   }
 }
 
-/** In the trace, a registration without a name shows the call stack that made it. */
+/** For the trace, names a registration after the call stack that made it, unless it has a name. */
 function named(options: HandlerOptions): HandlerOptions {
   return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
 }
@@ -260,7 +260,7 @@ export class WildcardEventEmitter<
     return this.wait('before', event) as Promise<Events[E]>;
   }
 
-  /** Resolves with the arguments of the event's next emission, after its handlers were called. */
+  /** Resolves after the handlers of the event's next emission were called, unless one of them made `emit` throw. */
   after<E extends keyof Events & string>(event: E): Promise<Events[E]> {
     return this.wait('after', event) as Promise<Events[E]>;
   }
@@ -396,7 +396,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     return next();
   }
 
-  /** All handlers of an emission share one cursor: a handler that calls `next` twice runs the next two handlers. */
+  /** All handlers of an emission share one cursor: a second call of `next` runs a later handler, not the same again. */
   private start(event: string, argument: unknown): Cursor | undefined {
     const list = this.handlers.get(event);
     if (TRACING && list?.size) console.log(...this.traceLine('%s QUENE EMIT [%s]', this, event, argument));
@@ -432,7 +432,10 @@ async function finalAsyncValue(sequence: AsyncGenerator): Promise<unknown> {
   return step.value;
 }
 
-/** Adds handlers that see every event, before the event's own handlers run. */
+/**
+ * Adds handlers that `emit` calls for every event, before the event's own handlers. `emitToAsyncGenerator` doesn't call
+ * them.
+ */
 export class WildcardQueneEventEmitter<
   Events extends object = Record<string, unknown>,
 > extends QueneEventEmitter<Events> {

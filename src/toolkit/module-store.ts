@@ -9,8 +9,8 @@ export type ModuleKey = string | symbol | AnyClass;
 export type GroupName = string | symbol;
 
 /**
- * A parameter of a constructor. If the store lacks a class, it is built. If the store lacks a key that isn't optional,
- * building fails.
+ * A parameter of a constructor. A class that the store lacks is built. Names, and everything in the form `{ key }`, are
+ * only looked up: if the store lacks one that isn't optional, building fails.
  */
 export type Dependency = Class | string | symbol | { readonly key: ModuleKey; readonly optional?: boolean };
 
@@ -175,7 +175,7 @@ export class ModuleStroge {
   // Masks
 
   /**
-   * Returns a view of this store, in which the overlay's entries hide the store's. Writing to the view changes the
+   * Returns a view of this store whose `get` and `has` look into the overlay first. Writing to the view changes the
    * store.
    */
   installMask(overlay: ModuleStroge): ModuleStroge {
@@ -234,13 +234,13 @@ function groupsOf(target: AnyClass): GroupName[] {
   return [...classNotes.get(target.prototype as object, 'groups')];
 }
 
-/** The store each instance was resolved in. */
+/** The store that each instance was built in. */
 const stores = new WeakMap<object, ModuleStroge>();
 
 /** The stores of the constructors that are running, the innermost last. */
 const constructing: ModuleStroge[] = [];
 
-/** Returns the store's instance of the class. If it has none yet, builds one with all its dependencies. */
+/** Returns the class's singleton or the store's instance. If there is none yet, builds it and what it depends on. */
 export function Resolve<T>(target: Class<T>, store: ModuleStroge = new ModuleStroge()): T {
   const singleton = (target as Marks)[SingletonToken];
   if (!singleton?.instance) return store.get(target) ?? build(target, store);
@@ -268,7 +268,7 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     instance.ovOnInit?.();
     readProperties(instance, 'propertiesOnInit');
   } catch (error) {
-    // Otherwise the next call would return a module whose `ovOnInit` has failed.
+    // Otherwise the next call would return a module that could not be initialised.
     if (singleton) singleton.instance = undefined;
     store.delete(target);
     for (const group of groups) store.groupDelete(group, instance);
@@ -295,9 +295,9 @@ function readProperties(instance: object, moment: 'propertiesOnInit' | 'properti
 }
 
 /**
- * Property decorator: reads the value from the store in which the object was resolved. Writing the property changes
- * that store, too, but not objects that have already read the value, unless they set `dynamics`. Two classes may inject
- * each other.
+ * Property decorator: reads the value from the store in which the object was built. Writing the property changes that
+ * store, too, but not objects that have already read the value, unless they set `dynamics`. Two classes may inject each
+ * other, one of them by its name.
  */
 export function Inject(
   target: ModuleKey,

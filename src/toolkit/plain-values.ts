@@ -41,7 +41,8 @@ export function pickKeys<T extends object, Key extends keyof T>(
 
 /**
  * Compares records, lists, bytes, maps, sets and dates by their content, at any depth. Items of sets, keys of maps, and
- * functions must be identical. Other objects without own fields, such as two URLs, always count as equal.
+ * functions must be identical. Two other objects of the same class always count as equal if they have no own fields:
+ * two URLs, for example.
  */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;

@@ -32,14 +32,14 @@ export class OrderedResultList<T>
   private _reason?: unknown;
   private _requestProcess = 0;
   private whole?: PromiseOut<T[]>;
-  /** Resolved and replaced at each change: readers await it, then check again whether their item is there. */
+  /** Settled and replaced at each change: readers await it, then check again whether their item is there. */
   private change = new PromiseOut();
 
   get is_done(): boolean {
     return this._is_resolved || this._is_rejected;
   }
 
-  /** The position last asked for; infinite once somebody waits for the whole list. */
+  /** The position of the last `requestItem`; infinite after `requestAll`. */
   get requestProcess(): number {
     return this._requestProcess;
   }
@@ -98,7 +98,7 @@ export class OrderedResultList<T>
     change.resolve();
   }
 
-  /** Rejects all readers that are waiting now. The list itself stays open. */
+  /** Fails all readers that wait for an item now, without closing the list. */
   private report(error: unknown): unknown {
     const { change } = this;
     this.change = new PromiseOut();

@@ -26,7 +26,7 @@ function extend(start: object, item: unknown): Tuple {
 
 const isTuple = (value: object): value is Tuple => tuples.has(value);
 
-/** A weak map whose keys are several objects or values together. */
+/** A map whose keys are several objects or values together. An entry goes away with the first object of its key. */
 export class TupleWeakMap<Key extends Tuple, Value> {
   private readonly values = new EasyWeakMap<Tuple, Value, Key>(undefined, null, toTupleKey);
 

@@ -1,4 +1,4 @@
-/** Carries one kind of value across a channel that could not carry it as it is. */
+/** Converts one kind of value before it is sent through a channel, and after it has arrived. */
 export interface TransferHandler {
   canHandle?(value: unknown): boolean;
   serialize?(value: never): [data: unknown, transfer: Transferable[]];

@@ -3,7 +3,10 @@ import { folderOf, PACKED_LANGUAGE, resolveLocale, withBase } from './locale-cho
 /** Milliseconds until the next try, the same as in `splash.html`. */
 const RETRY_MS = 5000;
 
-/** Runs on the splash page: installs the request router, then reloads the page through it. */
+/**
+ * Runs on the splash page. Starts packed apps at once. In browsers with service workers, installs the request router,
+ * then reloads the page through it.
+ */
 async function load(): Promise<void> {
   if (location.protocol === 'capacitor:' || 'androidBridge' in globalThis) return startInPlace();
   if (!('serviceWorker' in navigator)) return;

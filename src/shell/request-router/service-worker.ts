@@ -114,15 +114,15 @@ class LocaleServiceWorker {
 
 const wantedLanguage = async (): Promise<string> => (await savedLanguage.read()) || self.navigator.language;
 
-/** Fetches the newest entry page: an old one from the cache would always request files that no longer exist. */
+/** Fetches the newest entry page: an old one from the cache would request files that no longer exist. */
 async function fetchEntryPage(locale: LocaleId): Promise<Response> {
   const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
   return uncached(withBase(await reply.text(), locale), reply);
 }
 
 /**
- * Loads a file, and again without the cache if it is damaged. Otherwise, the app could never start again with a damaged
- * file in the browser's cache.
+ * Loads a file. If that fails and the page has given the file's hash, loads it again without the browser's cache:
+ * otherwise, the app could never start again with a damaged file there.
  */
 async function fetchWhole(address: string, integrity?: string): Promise<Response> {
   return fetch(address, { integrity }).catch((error: unknown) => {

@@ -13,7 +13,10 @@ type DataListener<Data> = (data: Data) => void;
 /** EventTarget without its methods for listeners: listeners of a plugin receive data, not events. */
 const Dispatcher: new () => Pick<EventTarget, 'dispatchEvent'> = EventTarget;
 
-/** A plugin whose listeners receive only an event's data. Events dispatched on the plugin itself do not reach them. */
+/**
+ * A plugin whose listeners receive only an event's data. Events dispatched on the plugin itself reach them only through
+ * a `WindowListener`.
+ */
 export abstract class EventPluginBase<Events extends object> extends Dispatcher {
   /** The listeners. Each plugin has a set of its own, because names like "change" are common. */
   protected readonly app_kit = {

@@ -45,7 +45,7 @@ export interface ShareOptions {
   readonly url?: string;
   readonly file?: File;
   readonly files?: readonly File[];
-  /** Converts the pictures, into JPEG unless another type is named. */
+  /** For pictures: the files are converted, into JPEG unless another type is named. */
   readonly imageBlobOptions?: { readonly type?: string; readonly quality?: number };
 }
 

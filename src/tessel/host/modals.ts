@@ -73,7 +73,7 @@ export class WindowModal {
   open = () => this.change('/openModal', MODAL_STATE.OPENING, MODAL_STATE.OPEN);
   close = () => this.change('/closeModal', MODAL_STATE.CLOSING, MODAL_STATE.CLOSE);
 
-  /** Removes the modal. The host sends no events about it afterwards. */
+  /** Removes the modal. The host reports this only by its answer, not by an event. */
   async destroy(): Promise<void> {
     if (this.isDestroyed) return;
     this.enter(MODAL_STATE.DESTROYING);

@@ -50,7 +50,7 @@ function parametersOf(search: Query = {}): URLSearchParams {
   );
 }
 
-/** An operation of a module: one request, and how its answer is read. */
+/** An operation of a module: usually one request, and how its answer is read. */
 export type Operation<Options, Result> = (plugin: BasePlugin) => (options: Options) => Promise<Result>;
 
 /** @param query the names of the options to send, or a function that makes the query from them */

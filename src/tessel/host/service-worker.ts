@@ -77,7 +77,7 @@ export class ServiceWorkerListener {
   private readonly ipc: Promise<StreamIpc>;
   private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(MOST_WAITING);
   private readonly shortcuts = new CachedSignal<[data: string]>(MOST_WAITING);
-  /** Adds a listener for requests. Earlier requests are kept for the first listener. */
+  /** Adds a listener for requests. Up to `MOST_WAITING` earlier ones are kept for the first listener. */
   readonly onFetch = this.requests.listen;
   readonly onShortcut = this.shortcuts.listen;
 
@@ -137,7 +137,7 @@ export const ConfigPlugin = pluginOf('config.sys.tessel', {
       if (isTaken && reload) ServiceWorkerPlugin.restart().catch((error: unknown) => console.warn(error));
       return isTaken;
     },
-  /** The current language. This request goes to the page's own address. */
+  /** The current language. This request goes to the page's own origin. */
   getLang: (plugin) => async () => plugin.fetchApi('/getLang', { base: location.href }).text(),
 });
 

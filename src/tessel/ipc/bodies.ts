@@ -44,7 +44,8 @@ export abstract class IpcBody {
 
   /** Drops a body that nobody will read: otherwise, the sender of its stream would wait until the connection ends. */
   letGo(): void {
-    if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined); // fails only for a broken stream
+    // Fails if the stream is broken or being read.
+    if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined);
   }
 
   async text(): Promise<string> {
@@ -107,7 +108,7 @@ export class IpcBodySender extends IpcBody {
     }
   }
 
-  /** Lets the other side of an endpoint pull the stream. */
+  /** Lets the other side of an endpoint pull the stream, unless that has started already. */
   usableByIpc(ipc: Ipc): void {
     const { streamId } = this.metaBody;
     if (!this.cancelSource || this.isOpened || this.readers.has(ipc)) return;

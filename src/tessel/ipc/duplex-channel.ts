@@ -7,7 +7,7 @@ import { PushReadableStream } from './streams';
 /** A text or some bytes: what a WebSocket carries, too. */
 export type DuplexFrame = string | Bytes;
 
-/** The next channel's number. All events of a channel carry its number, so that the platform keeps their order. */
+/** The next channel's number. The events that a channel makes carry it, so that the platform keeps their order. */
 let orders = 0;
 
 /**

@@ -45,7 +45,7 @@ export abstract class Ipc {
 
   /** Adds a listener for all messages, answers included. */
   readonly onMessage = this.messages.listen;
-  /** Adds a listener for requests. Earlier requests are kept for the first listener. */
+  /** Adds a listener for requests. Up to `MOST_UNHEARD` earlier ones are kept for the first listener. */
   readonly onRequest = this.requests.listen;
   readonly onEvent = this.events.listen;
   readonly onStream = this.streams.listen;

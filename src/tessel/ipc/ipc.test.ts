@@ -5,7 +5,7 @@ import { IpcEvent, IpcStreamData } from './messages';
 import type { StreamIpc } from './stream-ipc';
 
 /**
- * Loads the modules a second time, so that the copy knows nothing of the other side's streams, as another app would.
+ * Loads a new copy of the modules. Like another app, the copy knows nothing of the other side's streams.
  */
 async function loadContext() {
   vi.resetModules();

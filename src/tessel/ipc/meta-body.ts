@@ -66,7 +66,7 @@ export class MetaBody implements MetaBodyFields {
     return dataToBinary(this.data, this.type_encoding);
   }
 
-  /** Writes bytes in base64 for every transport, because none of them tells whether it can carry bytes. */
+  /** Writes bytes in base64, even for transports that could carry bytes. */
   toJSON(): MetaBodyFields {
     if (this.type_encoding !== IPC_DATA_ENCODING.BINARY) return { ...this };
     const type = this.type_isStream ? META_BODY_TYPE.STREAM_WITH_BASE64 : META_BODY_TYPE.INLINE_BASE64;

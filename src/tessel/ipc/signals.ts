@@ -21,7 +21,7 @@ export class CachedSignal<Args extends unknown[] = []> {
     return () => void this.emitter.off('emit', listener);
   };
 
-  /** Calls the listeners. Returns false if the event is lost, because too many wait for the first listener. */
+  /** Calls the listeners, or keeps the event for the first one. Returns false if too many events are kept already. */
   emit(...args: Args): boolean {
     if (!this.kept) this.emitter.emit('emit', ...args);
     else if (this.kept.length < this.mostKept) this.kept.push(args);

@@ -81,7 +81,10 @@ export class StreamIpc extends Ipc {
     }
   }
 
-  /** Answers a request whose frame is too long. Its number stands near the beginning of the frame. */
+  /**
+   * Skips a frame that is too long. In JSON, the number of its request stands near the beginning, so that whoever waits
+   * for the answer gets an error.
+   */
   private async refuseFrame(reader: ByteReader, length: number): Promise<void> {
     const head = bytesToText(await reader.readBinary(64));
     await reader.skip(length - 64);

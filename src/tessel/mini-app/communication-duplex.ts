@@ -4,7 +4,7 @@ import { PromiseOut } from '#toolkit/deferred';
 export interface DuplexErrorRecord {
   readonly code?: unknown;
   readonly details?: unknown;
-  /** A translated message for the user. */
+  /** The translated message for the user, or the error's own if there is none. */
   readonly i18n_message?: string;
   readonly stack?: string;
 }

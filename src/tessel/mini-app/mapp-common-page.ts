@@ -7,7 +7,7 @@ import { CommonPageComponent } from '#ui-kit/page/page-frame';
 import { ColorPipe } from '#ui-kit/theme/colors';
 import { MappSdkService } from './mapp-sdk-service';
 
-/** The frame of a page that is shown inside a host's page. The host draws the header. */
+/** The frame of a page that is shown inside a host's page. Except in development, the host draws the header. */
 @Component({
   selector: 'mapp-common-page',
   exportAs: 'page',
