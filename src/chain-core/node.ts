@@ -48,7 +48,7 @@ export { AccountHelper } from './host/account-helper';
 export { StatisticsHelper } from './host/statistics-helper';
 export { PrefixMap } from './blocks/prefix-map';
 
-/** Services that only hosts need. Wallets don't import this file, so they don't load them. */
+/** Members that only hosts need. Wallets don't import this file, so they don't load most of them. */
 const hostHelpers = {
   Buffer: Uint8Array,
   base58Helper: base58Check,
@@ -71,7 +71,7 @@ const hostServices = {
   patchInstaller: PatchInstaller,
   transactionLogicVerifier: TransactionLogicVerifierCore,
   complexTransactionLogicHelper: ComplexTransactionLogicHelper,
-  /** Switches the language of errors, for all cores of this process. */
+  /** Switches the language of errors, also for other cores of this process: they share most error codes. */
   i18N: CoreErrorCodeI18NService,
   /** The services that all channels to peers share. */
   channel: ChainChannelHelper,

@@ -97,7 +97,7 @@ export class MigrateCertificateHelper {
     return senderSecret ? this.sign('signature', certificate, senderSecret, senderSecondSecret) : certificate;
   }
 
-  /** The unsigned certificate, for a sender who signs it with other software. */
+  /** The unsigned certificate. Senders can also sign it with other software. */
   combineMigrateCertificateBody(
     {
       senderId,

@@ -9,7 +9,7 @@ import { shown, type DocumentSignature } from './signed-documents';
 export interface MigrateCertificate {
   readonly body: MigrateCertificateBody;
   signature: string;
-  /** Empty or absent until the authority has signed. */
+  /** Until the authority has signed, only the version or nothing. */
   fromAuthSignature?: string;
   toAuthSignature?: string;
 }
@@ -123,7 +123,7 @@ const converter = {
 };
 export type MigrateCertificateConverter = typeof converter;
 
-/** Refuses a given certificate if a field has an unknown version. */
+/** Refuses a given certificate without body or signature, or with a field of an unknown version. */
 export function getMigrateCertificateConverter(
   certificate?: MigrateCertificate,
 ): MigrateCertificateConverter {

@@ -24,7 +24,7 @@ export interface RegisterChainCertificate extends DocumentSignature {
   };
 }
 
-/** The description of the new chain, with the fields that other chains read. */
+/** The description of the new chain. It can have more fields, which other chains may read, too. */
 export interface GenesisBlockInfo {
   readonly genesisAccount: { readonly address: string; readonly publicKey: string };
   readonly magic: string;

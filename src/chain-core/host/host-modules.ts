@@ -121,7 +121,7 @@ export interface Entity extends Possession {
   readonly entityId: string;
   readonly factoryId: string;
   readonly issueId: string;
-  /** At each change of the entity's owner, the previous owner pays this amount to `applyAddress`. */
+  /** The previous owner pays this to `applyAddress` when the owner changes, except by a special exchange. */
   readonly taxAssetPrealnum: string;
 }
 
@@ -138,13 +138,13 @@ export interface KnownChain {
   };
 }
 
-/** Each call must return new records, because verifiers change them. */
+/** Each call must return new records, because some verifiers change them. */
 export interface AccountGetterHelper {
   getAccounts(addresses: readonly string[], round: number): MaybePromise<AccountInfo[]>;
   getAccountInfo(address: string, height?: number): Found<AccountInfo>;
   getAccountInfoAndAssets(address: string, height: number): Found<AccountInfoAndAssets>;
   getAccountAssets(address: string, height: number): Found<AccountAssets>;
-  /** The number of the account's transactions in the block that is being built. */
+  /** The number of the account's transactions in the block that is being made or checked. */
   getAccountTxCountInBlock(address: string): Found<number>;
 
   getAsset(magic: string, assetType: string): Found<IssuedAsset>;

@@ -12,7 +12,7 @@ import {
   type Movement,
 } from './block-statistics';
 
-/** The events that the statistics count, and which of their amounts count as moved. */
+/** The events whose amounts the statistics add up, and which of these amounts count as moved. */
 const movements: Readonly<Record<string, Movement>> = {
   fee: 'fee',
   feeFromUnfrozen: 'fee',

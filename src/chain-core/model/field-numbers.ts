@@ -9,8 +9,8 @@ function numbered<const Names extends readonly string[]>(...names: Names) {
 }
 
 /**
- * Peers read the height from the first bytes of a block. The size of a block assumes that its signatures have numbers
- * below 16, which take one byte.
+ * `parseBytesToSomeBlock` expects the version first, then the height. The size of a block assumes that its signatures
+ * have numbers below 16, which take one byte.
  */
 export const BLOCK = numbered(
   'version',

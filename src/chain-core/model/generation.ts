@@ -1,6 +1,6 @@
 /**
  * The chain core supports chains of three generations. They share nearly all classes and functions. The differences are
- * in tables with one entry for each of these names, and in functions that check the name.
+ * in tables with one entry for each of these names, and in functions that check the generation.
  */
 export type GenerationName = 'general' | 'homeChain' | 'dunmore';
 

@@ -11,7 +11,7 @@ import type { MessageModel, ModelClass } from './wire/message-model';
 
 type Plain = Record<string, unknown>;
 
-/** Makes sample messages for protobufjs: with a different value in every field, or with the required fields only. */
+/** Makes sample messages for protobufjs: with a value in every field, or with the required fields only. */
 class Sampler {
   private value = 100;
 

@@ -4,15 +4,15 @@
  */
 export const STATUS = {
   FREE: 0,
-  /** The account can't receive anything. */
+  /** The account can't be the recipient of a transaction. */
   CLOSED: 1,
-  /** The account can't send anything. Except on the home chain, only the main asset can be transferred to it. */
+  /** The account can't send transactions. Except on the home chain, only the main asset can be transferred to it. */
   SILENT: 16,
-  /** The account can neither send nor receive; a holding can't change its owner. */
+  /** The account can neither send nor receive transactions. A holding can change its owner only by its release. */
   FROZEN: 17,
-  /** The holding was destroyed. */
+  /** The holding was destroyed or cancelled. */
   GONE: 255,
 } as const;
 
-/** All states in which an account counts as frozen. */
+/** The states of frozen accounts. */
 export const FROZEN_STATES: readonly (number | undefined)[] = [STATUS.CLOSED, STATUS.SILENT, STATUS.FROZEN];

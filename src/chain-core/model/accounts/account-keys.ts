@@ -54,7 +54,7 @@ const secondKeySecrets: Record<SecondKeyForm, (mainSecret: string, secondSecret:
 };
 
 /**
- * Replaces each invalid byte by U+FFFD. A plain `TextDecoder` replaces several bytes by one, and would give other keys.
+ * Replaces each invalid byte by U+FFFD. A plain `TextDecoder` can replace several bytes by one, and so change the key.
  */
 function decodeDigest(digest: Uint8Array): string {
   const character = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });

@@ -117,7 +117,7 @@ export class BaseHelper {
     value.every(
       (index, at) => this.isUint32(index) && (at % 2 === 0 || (index as number) >= (value[at - 1] as number)),
     );
-  /** A variable in the formulas of the macro's other inputs. */
+  /** A variable in the formulas of the macro's inputs. */
   readonly isValidMacroInputName = matches(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
 
   isValidLocationName(name: unknown, chainName = this.config.chainName): boolean {
@@ -126,7 +126,8 @@ export class BaseHelper {
 
   /**
    * Returns the first rule that a location name breaks. Points separate its labels: the last one is the chain's name,
-   * the one before it consists of letters, and those in front can also have digits and underscores.
+   * the one before it consists of lower-case letters. Those in front can also have digits, and underscores if they have
+   * more than two characters.
    */
   findNameFault(name: string, chainName = this.config.chainName): Fault | undefined {
     const whole = { prop: `name ${name}` };

@@ -114,7 +114,7 @@ type SigningKey = ReturnType<typeof ed25519.utils.getExtendedPublicKey>;
 
 const signingKeys = new WeakMap<Uint8Array, SigningKey>();
 
-/** Refuses a secret key whose second half isn't its own public key: signing with it would reveal the secret key. */
+/** Refuses a secret key whose second half isn't its own public key: signing with it could reveal the secret key. */
 function signingKeyOf(secretKey: Uint8Array): SigningKey {
   const known = signingKeys.get(secretKey);
   // The caller may have reused the buffer for another key.

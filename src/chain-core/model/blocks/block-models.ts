@@ -66,7 +66,7 @@ function transactionInfoModel(generation: Generation) {
   return defineModel('BlockTransactionInfoModel', fields, Totals);
 }
 
-/** Dunmore's blocks have no transaction section, but contain its fields themselves. */
+/** Dunmore's blocks have no transaction section, but contain most of its fields themselves. */
 function blockModel(generation: Generation) {
   const { delegates, section } = generation;
   const { TransactionInBlock } = transactionModels(generation.name);

@@ -1,4 +1,7 @@
-/** Identifies an asset of a chain. `getAssetInfo` makes only one object for each asset, so it can be a key in maps. */
+/**
+ * Identifies an asset of a chain. `getAssetInfo` returns the same object as long as somebody uses it, so it can be a
+ * key in maps.
+ */
 export interface ChainAssetInfo {
   readonly magic: string;
   readonly assetType: string;

@@ -35,7 +35,7 @@ export class ChainConfig extends GenesisReader {
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';
   readonly events = new EventEmitter<{ hookGenesisBlockApply: [config: object] }>();
-  /** The merged block, from which everything is read. */
+  /** The merged block, from which the parameters are read. */
   hookedGenesisBlock: GenesisBlock;
   private readonly _hookBlockMap: Map<number, PartialGenesisBlock>;
 

@@ -22,13 +22,12 @@ const quotient = (rounding: Rounding) => (a: FractionLike, b: FractionLike) =>
   roundFraction(divideFractions(a, b), rounding);
 const times = (rounding: Rounding) => (value: IntegerLike, by: FractionLike) =>
   multiplyByFraction(value, by, rounding);
-/** Uses the exact binary value of the rate: 0.7 is a little less than 7/10. */
+/** Uses the binary value of the rate, not the decimal one: 0.7 is a little less than 7/10. */
 const timesRate = (rounding: Rounding) => (value: IntegerLike, rate: number) =>
   multiplyByFraction(value, numberToFraction(rate), rounding);
 
 /**
- * The chain core's arithmetic of amounts and fractions. Amounts are never negative here, so "floor" rounds down and
- * "ceil" rounds up.
+ * The chain core's arithmetic of amounts and fractions. "floor" rounds towards zero, and "ceil" away from it.
  */
 export const jsbiHelper = {
   floorFraction: whole('floor'),
@@ -42,7 +41,7 @@ export const jsbiHelper = {
   divisionFractionAndCeil: quotient('ceil'),
 
   multiplyFloorFraction: times('floor'),
-  /** Despite its name, returns a big integer like the others. */
+  /** Despite its name, returns a big integer, like `multiplyFloorFraction`. */
   multiplyFloorFractionString: times('floor'),
   multiplyCeilFraction: times('ceil'),
   multiplyRoundFraction: times('round'),

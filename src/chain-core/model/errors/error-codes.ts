@@ -50,7 +50,7 @@ const absentFromHomeChain: readonly string[] = [
   'ACCOUNT_ALREADY_HAVE_USERNAME',
 ] satisfies ErrorKey[];
 
-/** The codes of each generation. No code occurs twice in a generation: its own entries replace general ones. */
+/** The codes of each generation. None occurs twice: a generation's own entry replaces the general one with its code. */
 export const errorCodeLists: PerGeneration<ErrorCodeList> = {
   general: Object.fromEntries(general),
   homeChain: replaceByCode(

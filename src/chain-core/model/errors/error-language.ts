@@ -15,7 +15,8 @@ export type ErrorCodeTranslations = Readonly<Record<string, Readonly<Record<stri
 type CodeTable = Readonly<Record<string, ExceptionCode>>;
 
 /**
- * Translates errors by changing the messages of the error codes: all errors that are thrown later use the new language.
+ * Translates errors by changing the messages of the error codes in its lists. Later errors with these codes use the new
+ * language.
  */
 @Injectable('errorCodeI18NService', { dependencies: [{ key: 'errorCodeLang', optional: true }] })
 export class ErrorCodeI18NService {

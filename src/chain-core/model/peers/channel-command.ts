@@ -1,6 +1,6 @@
 /**
- * The kind of a message between nodes. The response to a request has the next number, so every odd number is a
- * response.
+ * The kind of a message between nodes. Requests have even numbers, and the response to a request has the next number.
+ * `REFUSE` is a response, too.
  */
 export enum ChannelCommand {
   /** Refuses a request, because the peer sends too many. */

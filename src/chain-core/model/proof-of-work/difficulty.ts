@@ -76,7 +76,7 @@ export class TpowDiffHelper {
     return Number(steps) / PROGRESS_STEPS;
   }
 
-  /** Returns false if no work is required. */
+  /** Returns false if the difficulty is below 1. */
   _calcTransactionProfOfWorkScore(
     signature: Uint8Array,
     count: number,

@@ -68,7 +68,7 @@ export class TpowFormulaHelper {
     return /^\d+$/.test(text);
   }
 
-  /** Finds common mistakes, but not a wrong order of values and operators, on which evaluating fails. */
+  /** Finds common mistakes, but not every wrong order of values and operators. */
   isValidTpowDiffFormula(formula = this.formula): boolean {
     const tokens = this.getFormulaList(formula);
     let open = 0;

@@ -6,7 +6,7 @@ const source = readFileSync(new URL('./messages.proto', import.meta.url), 'utf8'
 /** The messages of `messages.proto`, which another library reads and writes. */
 export const schema = protobuf.parse(source, { keepCase: true }).root;
 
-/** The message of a transaction whose asset has only the given field. */
+/** The message of a transaction whose asset has only the given field, or none. */
 export function transactionMessage(name: string, assetField?: [key: string, model: string]): protobuf.Type {
   const asset = new protobuf.Type('Asset');
   if (assetField) {

@@ -7,7 +7,7 @@ export class UsernameModel extends defineModel('UsernameModel', {
   alias: text(1),
 }) {}
 
-/** Registers the public key of the pay secret. From then on, transactions need a signature with that key, too. */
+/** Registers the public key of the pay secret. From then on, the account must also sign with that key. */
 export class SignatureModel extends defineModel('SignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
 }) {}

@@ -3,7 +3,7 @@ import { defineModel } from '../wire/message-model';
 import { INCREASE_ASSET, STAKE_ASSET } from '../field-numbers';
 import { taxInformation } from './shared-models';
 
-/** The kind of item in an "any" transaction. Unless it is `ASSETS`, the amount is "1" and `assetType` the item's id. */
+/** The kind of item in an "any" transaction. Unless it is `ASSETS`, `assetType` is the item's id or name. */
 export enum PARENT_ASSET_TYPE {
   DAPP = 1,
   LOCATION_NAME = 2,

@@ -12,7 +12,7 @@ import type { TransactionModelRegistry } from './transaction-models';
 
 type Json = Readonly<Record<string, unknown>>;
 
-/** Holds any JSON. Only the host, which defines the transaction, reads it. */
+/** Holds any JSON record. The host, which defines the transaction, knows what it means. */
 export class CustomModel extends defineModel('CustomModel', { content: text(CUSTOM.content) }) {
   override assign(record: Json): void {
     this.content = JSON.stringify(record);
@@ -94,7 +94,7 @@ export function macroCallModel(models: TransactionModelRegistry, { handsOver }: 
   return MacroCallModel;
 }
 
-/** A field with a signed transaction. A record without a type counts as no transaction. */
+/** A field with the bytes of a transaction. A record without a type counts as no transaction. */
 function transaction<N extends string>(number: number, name: N, models: TransactionModelRegistry) {
   return seenAs<Uint8Array, N, Transaction, TransactionJson>(bytes(number), {
     name,
@@ -134,7 +134,7 @@ export class MacroInputModel extends defineModel('MacroInputModel', {
   min: optional(message(MACRO_INPUT.min, FractionBigIntModel)),
   max: optional(message(MACRO_INPUT.max, FractionBigIntModel)),
   step: optional(message(MACRO_INPUT.step, FractionBigIntModel)),
-  /** A formula with the names of other inputs. */
+  /** A formula with the names of inputs. */
   calc: optional(text(MACRO_INPUT.calc)),
 }) {}
 

@@ -160,7 +160,7 @@ export class BeExchangeAnyModel extends defineModel('BeExchangeAnyModel', {
   ...taxInformation(14),
 }) {}
 
-// The sides of offers of several items: V1 for one wanted item, V2 for several, which are only exchanged as a whole
+// The sides of exchanges of several items: V1 for one wanted item, V2 for several, which are only exchanged as a whole
 
 const toSide = {
   toExchangeSource: text(1),

@@ -4,7 +4,7 @@ import { embedded } from '../wire/embedded';
 import { hex, int32, list, map, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-// Small models that are part of several others
+// Small models for several purposes
 
 export class Fraction extends defineModel('Fraction', {
   numerator: int32(1),

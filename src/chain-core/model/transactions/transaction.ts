@@ -53,8 +53,8 @@ export function transactionFields<Asset extends Field>({ delegates }: Generation
 }
 
 /**
- * A transaction as it is signed, sent and stored in blocks. This class reads transactions of every type, but only their
- * common fields. The classes of `transactionModels` also have the `asset` and a JSON form.
+ * A transaction as it is signed, sent and stored in blocks. This class has only the fields that all types have in
+ * common. The typed classes of `transactionModels` also have the `asset` and a JSON form.
  */
 export class Transaction extends defineModel(
   'Transaction',

@@ -2,8 +2,8 @@ import type { PlainRecord } from './layout';
 import { MessageModel, type ModelClass } from './message-model';
 
 /**
- * Removes empty optional fields from a plain record, at any depth. JSON leaves them out, but a model writes them into
- * its bytes: a signature of these bytes would be invalid for everybody who receives the JSON.
+ * Removes empty optional fields that JSON leaves out, at any depth of a plain record. A model could write them into its
+ * bytes, and a signature of these bytes would be invalid for everybody who receives the JSON.
  */
 export function withoutBlanks<T>(record: T, model: ModelClass): T {
   if (typeof record !== 'object' || record === null || record instanceof MessageModel) return record;

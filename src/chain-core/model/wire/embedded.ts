@@ -2,8 +2,8 @@ import { bytes, seenAs } from './fields';
 import type { JsonOf, MessageModel, ModelClass } from './message-model';
 
 /**
- * Decoded messages by their bytes. A message inside another one is decoded only when it is read, so blocks can be
- * passed on without decoding their transactions. Decoded messages are read-only, so their bytes stay valid.
+ * Messages by their bytes. An `embedded` message is decoded only when it is read, so blocks can be passed on without
+ * decoding their transactions. The messages here are read-only, so their bytes stay valid.
  */
 const models = new WeakMap<Uint8Array, MessageModel>();
 
@@ -18,7 +18,7 @@ export function decodeOnce<M extends MessageModel>(
   return model;
 }
 
-/** Encodes a read-only model only once, and any other model at each call. */
+/** Encodes a read-only model at most once, and any other model at each call. */
 export function encodeOnce(model: MessageModel): Uint8Array {
   if (model.knownBytes) return model.knownBytes;
   const encoded = model.getBytes();

@@ -10,8 +10,9 @@ export interface Field<T extends FieldTypes = FieldTypes> {
   readonly number: number;
   readonly kind: Kind;
   /**
-   * When the field is written: "plain" unless it has its default, "optional" if it is set, "list" and "map" for each
-   * entry, "computed" never. A plain message has no default, so it is required. Empty bytes are written only in lists.
+   * When the field is written: "plain" unless it has its default, "optional" if it is set, "list" and "map" if they
+   * have entries, "computed" never. A plain message has no default, so it is required. Empty bytes are written only in
+   * lists.
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
@@ -30,7 +31,7 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** Set for the most frequent kinds. Models read and write them inline: only lists and maps use `write` and `read`. */
+  /** Set for the most frequent kinds, which models read and write inline. Only lists and maps call their functions. */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;

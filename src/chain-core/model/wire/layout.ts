@@ -13,7 +13,7 @@ export interface Slot extends Field {
   /** The first number of the field on the wire: its field number and wire type. */
   readonly tag: number;
   readonly form: 'text' | 'uint32' | 'bytes' | 'list' | 'map' | 'other';
-  /** The value of a field that isn't set, and therefore isn't written. */
+  /** The field's default, if it has one. A field with this value isn't written. */
   readonly fallback: unknown;
 }
 

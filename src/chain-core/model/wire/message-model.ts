@@ -15,7 +15,7 @@ import { malformed, WireReader, WireWriter } from './wire-format';
 
 const writer = new WireWriter();
 
-/** The base of all messages that are written as bytes or as JSON. `defineModel` adds the fields. */
+/** The base of all models: messages with a binary and a JSON form. `defineModel` adds the fields. */
 export class MessageModel {
   /** For error messages and registries: builds shorten the names of the classes. */
   static readonly modelName: string = 'MessageModel';
@@ -173,8 +173,8 @@ export class MessageModel {
   }
 
   /**
-   * Sets the fields that the record has, by the names of the fields or of their views. Ignores null, and empty texts
-   * for views.
+   * Sets the fields that the record has, by the names of the fields or of their views. Ignores computed fields, null,
+   * and empty texts for views.
    */
   assign(record: PlainRecord): void {
     const own = this as PlainRecord;
@@ -224,7 +224,7 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
   const layout = layoutOf(modelName, fields);
   Object.defineProperty(prototype, 'layout', { value: layout });
   for (const { name, key } of inherited) {
-    // Otherwise, the base's accessor of a missing field would read the value of another field.
+    // Otherwise, the base's accessor of a missing field could read the value of another field.
     if (name in fields) continue;
     for (const lost of new Set([name, key])) Object.defineProperty(prototype, lost, { value: undefined });
   }

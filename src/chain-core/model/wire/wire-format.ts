@@ -1,5 +1,5 @@
-// Writes and reads the protobuf wire format. Libraries were too slow: a fee is computed by encoding the transaction
-// several times, and they spend most of that time on new buffers.
+// Writes and reads the protobuf wire format. Libraries were too slow: making a transaction encodes it several times,
+// and they spend most of that time on new buffers.
 
 const BLOCK_SIZE = 16 * 1024;
 const utf8Encoder = new TextEncoder();
@@ -100,7 +100,7 @@ export class WireWriter {
     const length = this.position - this.start - mark;
     const more =
       length < 0x80 ? 0 : length < 0x4000 ? 1 : length < 0x200000 ? 2 : length < 0x10000000 ? 3 : 4;
-    // One byte was reserved for the length. If the length needs more, the part moves.
+    // `open` left one byte for the length. If the length needs more, the part moves.
     this.reserve(more);
     const begin = this.start + mark;
     if (more > 0) this.block.copyWithin(begin + more, begin, begin + length);
@@ -120,13 +120,13 @@ export class WireWriter {
 }
 
 /**
- * Limits the number of small parts. An empty part takes two bytes in a message, and a hundred times as much once it is
- * read: megabytes of them from a stranger would exhaust the memory. No transaction has so many.
+ * Limits the number of small parts. An empty part takes two bytes in a message, but can take a hundred times as much
+ * once it is read: megabytes of them from a stranger could exhaust the memory. No transaction has so many.
  */
 const MOST_SMALL_PARTS = 2 ** 18;
 const SMALL = 64;
 
-/** Recently read short texts: chain names, magics and types occur in every transaction. */
+/** Recently read short texts: the same magics, types and chain names occur in many transactions. */
 const recentTexts = new Array<string>(256).fill('');
 
 export class WireReader {
@@ -171,7 +171,7 @@ export class WireReader {
     return value >>> 0;
   }
 
-  /** Called for each part and each number in a list. Refuses a message with too many small ones. */
+  /** Called for each part, and for each number in a packed list. Refuses a message with too many small ones. */
   count(): void {
     if (++this.parts > MOST_SMALL_PARTS && this.parts * SMALL > this.position)
       throw malformed('there are too many parts', this.position);
@@ -224,7 +224,7 @@ export class WireReader {
     return text;
   }
 
-  /** Skips a field that the model doesn't have. */
+  /** Skips the value of an unknown field. */
   skip(tag: number): void {
     const wireType = tag & 7;
     if (wireType === 0) this.uint64();
@@ -235,7 +235,7 @@ export class WireReader {
   }
 }
 
-/** Decodes a short text, its ASCII part without the decoder: a call would take longer than the decoding itself. */
+/** Decodes a short text. The decoder begins at the first character that isn't ASCII, because calling it is slow. */
 function decodeShort(source: Uint8Array, position: number, end: number): string {
   let text = '';
   // Eight characters at a time, because each call and each joined text takes longer than a character.
