@@ -21,6 +21,9 @@ export interface Movement {
   readonly amount: bigint;
 }
 
+/** How many expired amounts a block returns, and how many possessions. Strangers can let any number expire at once. */
+const MOST_RETURNED = 10_000;
+
 /** Applies the events of transactions to a chain's state. The chain core has checked the events before. */
 export class Bookings {
   /** The functions that apply events, by the chain core's names for the events. */
@@ -87,14 +90,17 @@ export class Bookings {
     this.booking.get(event.type)?.(event.applyInfo, this, event);
   }
 
-  /** Returns frozen amounts and possessions to their owners if nobody claimed them in time. */
+  /**
+   * Returns frozen amounts and possessions to their owners if nobody claimed them in time. If too many have expired,
+   * the next blocks return the rest. To be called before the block changes anything else.
+   */
   private returnExpired(): void {
     const { state, height } = this;
-    for (const frozen of state.frozen.findBelow('maxEffectiveHeight', height)) {
+    for (const frozen of state.frozen.settledBelow('maxEffectiveHeight', height, MOST_RETURNED)) {
       state.frozen.remove(frozen);
       if (frozen.amount) this.move(frozen.address, assetKey(frozen.magic, frozen.assetType), frozen.amount);
     }
-    for (const possession of state.possessions.findBelow('frozenUntil', height)) {
+    for (const possession of state.possessions.settledBelow('frozenUntil', height, MOST_RETURNED)) {
       state.possessions.put({ ...possession, ...RELEASED });
     }
   }

@@ -100,9 +100,10 @@ export interface Vote {
 
 const holdings: Column<Holdings> = {
   type: 'TEXT',
+  // Sorted, because the order in a map depends on refused transactions, which only some nodes have tried.
   write(assets) {
     let written = '';
-    for (const [key, amount] of assets) written += `${written && ' '}${key} ${amount}`;
+    for (const key of [...assets.keys()].sort()) written += `${written && ' '}${key} ${assets.get(key)}`;
     return written;
   },
   read(stored) {
@@ -203,6 +204,8 @@ const votes: TableShape<Vote> = {
  */
 export class ChainState {
   private readonly journal: Change[] = [];
+  /** Balances that were copied since the last block, and so can be changed in place. */
+  private copied = new WeakSet<Holdings>();
   readonly accounts = this.table(accounts);
   readonly frozen = this.table(frozenAmounts);
   readonly assets = this.table(assets);
@@ -235,15 +238,24 @@ export class ChainState {
     return this.accounts.settled(address) ?? { ...NEW_ACCOUNT, address };
   }
 
-  /** Adds an amount to a balance. Throws if the balance would fall below zero. */
+  /**
+   * Adds an amount to a balance. Throws if the balance would fall below zero. Copies the account's balances only once a
+   * block: there can be thousands, and a block can change them thousands of times.
+   */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);
-    const balance = (account.assets.get(asset) ?? 0n) + amount;
+    const before = account.assets.get(asset) ?? 0n;
+    const balance = before + amount;
     if (balance < 0n) throw new RangeError(`${address} lacks ${-balance} of ${asset}`);
-    const assets = new Map(account.assets);
-    if (balance) assets.set(asset, balance);
-    else assets.delete(asset);
-    this.accounts.put({ ...account, assets });
+    let assets = account.assets as Map<string, bigint>;
+    if (!this.copied.has(assets)) {
+      assets = new Map(assets);
+      this.copied.add(assets);
+      this.accounts.put({ ...account, assets });
+    }
+    const set = (balance: bigint) => (balance ? assets.set(asset, balance) : assets.delete(asset));
+    set(balance);
+    this.journal.push(() => set(before));
   }
 
   /** Runs a function, and undoes all its changes if it throws. */
@@ -289,6 +301,7 @@ export class ChainState {
 
   settle(): void {
     for (const table of this.tables) table.settle();
+    this.copied = new WeakSet();
     this.journal.length = 0;
   }
 

@@ -119,6 +119,17 @@ export class StateTable<Row extends object> {
     return this.select(name, `AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
   }
 
+  /**
+   * The rows after the last block whose value in the column is below the limit: at most `count`, in the order of the
+   * value and then of the key, which is the same on all nodes.
+   */
+  settledBelow(name: keyof Row & string, limit: number, count: number): Row[] {
+    const sql = `SELECT * FROM ${this.foundBy(name)} WHERE chain = ? AND ${name} < ?
+      ORDER BY ${name}, ${this.shape.key} LIMIT ?`;
+    const found = this.store.prepare(sql).all(this.chain, limit, count);
+    return found.map((record) => this.read(record));
+  }
+
   private select(
     by: (keyof Row & string) | undefined,
     conditions: string,
