@@ -11,7 +11,7 @@ import type {
 } from '#chain-core/host/host-modules';
 import { STATUS } from '#chain-core/model/statuses';
 import type { Bookings } from './bookings';
-import type { Claim, Holdings, PossessionKind, PossessionRow } from './chain-state';
+import type { Claim, FrozenAmount, Holdings, PossessionKind, PossessionRow } from './chain-state';
 import type { Elections } from './elections';
 
 /** Answers the chain core's questions about accounts. The state includes the block that is being made. */
@@ -22,14 +22,15 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
   const claim = (kind: Claim['kind'], name: string) => state.claims.get(kind, name)?.about;
   const possession = <T extends Possession>(kind: PossessionKind, magic: string, id: string) => {
     const row = state.possessions.get(kind, magic, id);
-    return row && (possessionOf(row) as T);
+    return row && (possessionOf(row, bookings.height) as T);
   };
   type Role = 'possessor' | 'manager' | 'applicant' | 'parent';
   const has = (kind: PossessionKind, magic: string, role: Role, value: string) =>
-    state.possessions.find({ kind, magic, [role]: value }, role).some(({ status }) => status !== STATUS.GONE);
+    state.possessions.has({ kind, magic, [role]: value }, [{ status: STATUS.GONE }], role);
   const hasName = (magic: string, address: string) =>
     (['possessor', 'manager'] as const).some((role) => has('LocationName', magic, role, address));
-  const frozenBy = (address: string) => state.frozen.find({ address }).filter(({ amount }) => amount > 0n);
+  const hasFrozen = (address: string, ...others: Partial<FrozenAmount>[]) =>
+    state.frozen.has({ address }, [{ amount: 0n }, ...others]);
 
   return {
     getAccounts: (addresses, round) => addresses.map((address) => elections.infoOf(address, round)),
@@ -92,9 +93,9 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     isCurrencyForbidden: () => false,
     isLocationNameForbidden: () => false,
     isSubLocationNameExist: (magic, name) => has('LocationName', magic, 'parent', name),
-    isFrozenAsset: (address) => frozenBy(address).length > 0,
+    isFrozenAsset: (address) => hasFrozen(address),
     isPossessFrozenAssetExceptMain: (address) =>
-      frozenBy(address).some(({ magic, assetType }) => magic !== ownMagic || assetType !== mainAsset),
+      hasFrozen(address, { magic: ownMagic, assetType: mainAsset }),
     isDAppPossessor: (magic, address) => has('DApp', magic, 'possessor', address),
     isLnsPossessorOrManager: hasName,
     isLocationNamePossessor: hasName,
@@ -114,7 +115,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
         .map(({ address }) => elections.infoOf(address)),
     isVoteForDelegate: (voter, delegate, round) => !!state.votes.get(round, voter, delegate),
     isVoteRecently: (voter, round) =>
-      [round, round - 1].some((recent) => state.votes.find({ round: recent, voter }).length > 0),
+      [round, round - 1].some((recent) => state.votes.has({ round: recent, voter }, [])),
     getAccountVoteInfo: (height, voter) =>
       state.votes.find({ round: bookings.roundOf(height), voter }).map(({ delegate }) => delegate),
     // Nothing to store: the sums are calculated from the stored votes.
@@ -144,14 +145,16 @@ function assetsOf(holdings: Holdings): Record<string, Record<string, AccountAsse
   return assets;
 }
 
-function possessionOf({ kind, id, details, ...row }: PossessionRow): Possession {
+function possessionOf({ kind, id, details, ...row }: PossessionRow, height: number): Possession {
+  // The owner may get an expired possession back only some blocks later. Until then, nobody can claim it.
+  const isExpired = row.frozenUntil !== undefined && row.frozenUntil < height;
   const possession = {
     sourceChainName: row.chainName,
     sourceChainMagic: row.magic,
     possessorAddress: row.possessor,
     applyAddress: row.applicant,
     status: row.status,
-    frozenId: row.frozenId,
+    frozenId: isExpired ? undefined : row.frozenId,
   };
   switch (kind) {
     case 'EntityFactory':

@@ -12,6 +12,7 @@ import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/tra
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
+import { RecentlyUsed } from '#toolkit/recently-used';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
@@ -74,8 +75,10 @@ export class ChainNode implements ChainSteps {
   readonly pool: TransactionPool;
   readonly blobs: BlobKeeper;
   private readonly lookahead: Lookahead;
-  /** Answers to the chain core that stay valid until the next block. */
-  private readonly cache = new Map<string, unknown>();
+  /**
+   * Answers to the chain core that stay valid until the next block. Only the last ones: refused transactions also ask.
+   */
+  private readonly cache = new RecentlyUsed<string, unknown>(100);
   private readonly state: ChainState;
   private readonly bookings: Bookings;
   private readonly loop: BlockLoop;

@@ -4,7 +4,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { Store } from '../store';
 import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
@@ -89,16 +90,44 @@ it('keeps accepted payments and their blobs until a block includes them or they 
   expect([last.transactions[0].transaction.signature, node.pool.size]).toEqual([large.signature, 0]);
 });
 
-it('keeps at most a thousand impossible payments waiting', async () => {
+it('finds no transaction of an undone block', async () => {
+  const chain = await fundedChain('homeChain');
+  const { node, forgers, accounts } = chain;
+  const payments = [1n, 2n].map((amount) =>
+    chain.create('alice', 'TRANSFER_ASSET', chain.coins(amount), { recipientId: accounts.bob.address }),
+  );
+  const [undone, next] = await Promise.all(payments);
+  const find = async ({ signature }: Transaction) => {
+    const range = { start: 1, end: 9 };
+    return (await node.host.transactionGetterHelper.getTransactionBySignature(signature, range))?.signature;
+  };
+  await chain.forge(undone);
+  expect(await find(undone)).toBe(undone.signature);
+  await node.rollBack();
+  await node.forge(forgers, { transactions: [next] });
+  expect([await find(undone), await find(next)]).toEqual([undefined, next.signature]);
+});
+
+it('keeps at most a thousand impossible payments waiting, and right balances if their deletion fails', async () => {
   const chain = await fundedChain('homeChain');
   const { node, forgers, accounts } = chain;
   const pay = (to: 'bob' | 'carol', amount: bigint) =>
     chain.create('alice', 'TRANSFER_ASSET', chain.coins(amount), { recipientId: accounts[to].address });
   const most = await pay('carol', 10n ** 14n - 200_000n);
+  const toCarol = { recipientId: accounts.carol.address };
+  await node.accept(await chain.create('bob', 'TRANSFER_ASSET', chain.coins(5n), toCarol));
   for (let count = 1; count <= 1010; count++) await node.accept(await pay('bob', 10n ** 8n + BigInt(count)));
   await node.forge(forgers, { transactions: [most] });
+  const before = node.account(accounts.carol.address).assets;
+  const full = vi.spyOn(node.pool, 'delete').mockImplementation(() => {
+    throw new Error('disk is full');
+  });
+  await expect(node.ahead(() => undefined)).rejects.toThrow('full');
+  full.mockRestore();
+  await node.forge(forgers, { transactions: [] });
+  expect(node.account(accounts.carol.address).assets).toEqual(before);
   await node.ahead(() => undefined);
-  expect(node.pool.size).toBe(1000);
+  expect(node.pool.size).toBe(1001);
 });
 
 it('refuses payments while the disk is full, and accepts them once there is room again', async () => {

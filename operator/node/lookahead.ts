@@ -7,7 +7,10 @@ import type { TransactionPool } from './transaction-pool';
  * again with the state of the last block.
  */
 export class Lookahead {
-  /** Whether the state includes the waiting transactions. If not, it is the state of the last block. */
+  /**
+   * Whether the state includes the waiting transactions, or some of them if `reach` failed. If not, it is the state of
+   * the last block.
+   */
   isReached = false;
 
   constructor(
@@ -22,6 +25,8 @@ export class Lookahead {
    */
   async reach(): Promise<void> {
     if (this.isReached) return;
+    // Set first: after a failure, for example of the disk, another call must not apply the same transactions again.
+    this.isReached = true;
     const noteRefusal = this.pool.refusalListener();
     for (const transaction of this.pool.values()) {
       try {
@@ -30,7 +35,6 @@ export class Lookahead {
         noteRefusal(transaction, reason);
       }
     }
-    this.isReached = true;
   }
 
   /** Adds a transaction to the pool. Throws, and changes nothing, if the chain would refuse the transaction. */

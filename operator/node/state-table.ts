@@ -92,6 +92,23 @@ export class StateTable<Row extends object> {
     return this.select(by, conditions.join(' '), Object.values(values), (row) => isLike(row, values));
   }
 
+  /**
+   * Whether any row has these values, and those of none of the `others`. Reads no further than the first such row.
+   * @param by as for `find`
+   */
+  has(values: Partial<Row>, others: readonly Partial<Row>[], by?: keyof Row & string): boolean {
+    const isMeant = (row: Row) => isLike(row, values) && !others.some((other) => isLike(row, other));
+    const all = [values, ...others].map((like) => Object.entries(like) as [keyof Row & string, never][]);
+    const [wanted, ...excluded] = all.map((like) => like.map(([name]) => `${name} = ?`).join(' AND '));
+    const sql = `SELECT ${this.shape.key} FROM ${this.foundBy(by)}
+      WHERE chain = ? AND ${[wanted, ...excluded.map((like) => `NOT (${like})`)].join(' AND ')}`;
+    const written = all.flat().map(([name, value]) => this.shape.columns[name].write(value));
+    for (const key of this.store.prepare(sql).iterate(this.chain, ...written))
+      if (!this.changes.has(Object.values(key).join(SEPARATOR))) return true;
+    for (const row of this.changes.values()) if (row && isMeant(row)) return true;
+    return false;
+  }
+
   /** Counts the rows with these values, for each value of another column. */
   count(by: keyof Row & string, values: Partial<Row>): Map<string, number> {
     const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
@@ -216,10 +233,14 @@ export class StateTable<Row extends object> {
   }
 
   private load(id: string): Row | null {
-    let row = this.stored.get(id);
-    if (row !== undefined) return row;
-    const record = this.sql.get.get(this.chain, ...id.split(SEPARATOR));
-    this.stored.set(id, (row = record ? this.read(record) : null));
+    const known = this.stored.get(id);
+    if (known !== undefined) return known;
+    const key = id.split(SEPARATOR);
+    // Strangers ask for any key, also one with a line break in it. No row has such a key.
+    const record = key.length === this.shape.key.length ? this.sql.get.get(this.chain, ...key) : undefined;
+    const row = record ? this.read(record) : null;
+    // Long keys that no row has would fill the memory.
+    if (row || id.length <= LONGEST_MISSING) this.stored.set(id, row);
     return row;
   }
 
@@ -244,8 +265,11 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
   return Object.entries(values).every(([name, value]) => row[name as keyof Row] === value);
 }
 
-/** A character that never occurs in an address, name or signature. */
+/** A character that never occurs in the key of a row. */
 const SEPARATOR = '\n';
+
+/** How many characters a key can have if the table remembers that no row has it. */
+const LONGEST_MISSING = 1000;
 
 function schema({ name, columns, key, indexes = [] }: TableShape<Record<string, unknown>>): string[] {
   const fields = Object.entries(columns).map(([field, { type }]) => `${field} ${type}`);

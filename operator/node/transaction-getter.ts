@@ -1,11 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { AssetOf, TransactionClass } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { generateTransaction } from '#chain-core/node';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
+import { EasyWeakMap } from '#toolkit/collections';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import type { Elections } from './elections';
@@ -13,7 +15,7 @@ import type { Elections } from './elections';
 /** Transactions that are not in a block yet, by their signatures. */
 export type Pool = ReadonlyMap<string, Transaction>;
 
-/** Answers the chain core's questions about transactions. */
+/** Answers the chain core's questions about transactions. All transactions in the answers are read-only. */
 export function transactionGetter(
   bookings: Bookings,
   blocks: BlockStore,
@@ -22,10 +24,16 @@ export function transactionGetter(
   core: TransactionCore,
 ): TransactionGetterHelper {
   const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
+  /** What was found in each record by signature, because the search can run through many macro calls. */
+  const foundIn = new EasyWeakMap((_: TransactionInBlock) => new Map<string, Transaction | undefined>());
   const find = async (signature: string, range: HeightRange) => {
     const found = blocks.transaction(signature, range);
-    const transaction = found && (await findIn(found.record.transaction, signature));
-    return transaction && { height: found.height, transaction };
+    if (!found) return undefined;
+    const { record, height } = found;
+    const known = foundIn.forceGet(record);
+    if (!known.has(signature)) known.set(signature, await findIn(record.transaction, signature));
+    const transaction = known.get(signature);
+    return transaction && { height, transaction };
   };
   const findIn = async (
     transaction: Transaction,
@@ -56,7 +64,8 @@ export function transactionGetter(
   };
   const resultOf = async (macroId: string, inputs: Readonly<Record<string, string>>) => {
     const { macro } = ((await findOf('MACRO', macroId))?.asset ?? {}) as Partial<AssetOf<'MACRO'>>;
-    return macro?.template && generateTransaction(core, macro.template, macro.inputs, inputs);
+    if (!macro?.template) return undefined;
+    return (await generateTransaction(core, macro.template, macro.inputs, inputs)).freeze();
   };
   /** Counts transactions in stored blocks, and in the block that is being made. */
   const count = (signatures: readonly string[], range: HeightRange) => {
@@ -69,13 +78,12 @@ export function transactionGetter(
     bookings.notes.hasSent(sender, about, type) || blocks.hasSent(sender, about, range, type);
 
   return {
-    getTransactionBySignature: async (signature, range) =>
-      (await find(signature, range))?.transaction.toJSON(),
+    getTransactionBySignature: async (signature, range) => (await find(signature, range))?.transaction,
     async getTransactionAndBlockSignatureBySignature(signature, range) {
       const found = await find(signature, range);
       return (
         found && {
-          transaction: found.transaction.toJSON(),
+          transaction: found.transaction,
           blockSignature: bytesToHex(blocks.column<Uint8Array>('signature', found.height)!),
         }
       );
@@ -88,8 +96,8 @@ export function transactionGetter(
       hasSent(senderId, storageValue, heightRange),
     getPurchaseDApp: (senderId, dappid) =>
       hasSent(senderId, dappid, everywhere, core.transactionHelper.DAPP_PURCHASING) ? { dappid } : undefined,
-    getPromiseTransaction: async (promiseId) => (await findOf('PROMISE', promiseId))?.kept?.toJSON(),
-    getMacroCallTransaction: async (macroId, inputs) => (await resultOf(macroId, inputs))?.toJSON(),
+    getPromiseTransaction: async (promiseId) => (await findOf('PROMISE', promiseId))?.kept,
+    getMacroCallTransaction: resultOf,
     getRegisterNewDelegates: (height) => elections.newDelegates(height).map(({ address }) => address),
   };
 }

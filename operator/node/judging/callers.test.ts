@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { AccountInfo, TransactionGetterHelper } from '#chain-core/host/host-modules';
+import { MacroInputType } from '#chain-core/model/transactions/composite-models';
 import { NetType } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
@@ -105,7 +106,7 @@ it('names the transactions that the chain already has when it refuses them', asy
   }
 });
 
-it('limits how deep promises can be nested', async () => {
+it('limits how deep promises can be nested, and how much one transaction can release', async () => {
   const story = await Story.begin('general');
   const { chain, create, signature } = story;
   const promise = (n: number, record: Step['record']): Step => ({
@@ -136,6 +137,16 @@ it('limits how deep promises can be nested', async () => {
     record: { transactions: await Promise.all(resolves) },
   });
   expect(await story.verdict(many)).toContain('released in transactions');
+  const inputs = [{ name: 'fee', keyPath: 'fee', type: MacroInputType.TEXT }];
+  await story.run([
+    { key: 'MACRO', by: 'bob', record: async () => ({ inputs, template: await create(pay) }) },
+  ]);
+  const call = { macroId: signature('MACRO'), inputs: { fee: '10000000' } };
+  const calls = Array.from({ length: 11 }, (_, timestamp) =>
+    create({ key: 'MACRO_CALL', by: 'alice', record: call, changes: { timestamp } }),
+  );
+  const record = async () => ({ transactions: await Promise.all(calls) });
+  expect(await story.verdict(await create({ key: 'MULTIPLE', by: 'carol', record }))).toContain('released');
   const last = await create(resolve(7));
   expect(await story.verdict(last)).toBe('accepted');
   const deeper = await create(promise(8, { transaction: last }));

@@ -167,6 +167,13 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
         [call('theft', '1'), 'Permission denied'],
       ],
     },
+    // Anybody can send the template itself. That does not end the macro.
+    {
+      key: 'MULTIPLE',
+      by: 'erin',
+      as: 'template',
+      record: ({ transaction }) => ({ transactions: [transaction('MACRO').kept] }),
+    },
     // A macro can be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
     // This macro calls another macro. The inner call keeps its template's signature, even if its inputs differ.
@@ -206,8 +213,8 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
 }
 
 it.each([
-  ['general', { alice: '147', bob: '225', carol: '611', dave: '7' }],
-  ['homeChain', { alice: '149', bob: '223', carol: '611', dave: '7' }],
+  ['general', { alice: '146', bob: '226', carol: '611', dave: '7' }],
+  ['homeChain', { alice: '148', bob: '224', carol: '611', dave: '7' }],
 ] as const)('checks transactions that carry others on a %s chain', async (generation, balances) => {
   const story = await Story.begin(generation);
   await story.run(composites(story));

@@ -4,7 +4,7 @@ import { generations, Story, type Name, type Step } from './story';
 type Fields = Readonly<Record<string, unknown>>;
 
 /** Transfers that are valid in form, each with the node's verdict. */
-const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
+const transfers: readonly (readonly [changes: Fields, refusal: string, record?: Fields])[] = [
   [{}, 'accepted'],
   [{ version: 99 }, 'version 99'],
   [{ applyBlockHeight: 50, effectiveBlockHeight: 60 }, 'must less than currntBlockHeight'],
@@ -13,16 +13,17 @@ const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
   [{ fee: '1' }, 'Transaction fee is not enough'],
   [{ dappid: 'AAAAAAAA' }, 'not exist'],
   [{ lns: 'constructor.there' }, 'not exist'],
+  [{}, 'asset with magic A\nB', { sourceChainMagic: 'A\nB' }],
 ];
 
 it.each(generations)('checks the fields that all transactions of a %s chain have', async (generation) => {
   const story = await Story.begin(generation);
   const { chain } = story;
   const transfer: Step = { key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) };
-  for (const [changes, refusal] of transfers) {
+  for (const [changes, refusal, record] of transfers) {
     const { lns } = changes as { lns?: string };
     const local = lns ? { lns: lns.replace('there', chain.node.config.chainName) } : {};
-    const made = await story.create(transfer, {}, { ...changes, ...local });
+    const made = await story.create(transfer, record, { ...changes, ...local });
     expect(await story.verdict(made), JSON.stringify(changes).slice(0, 100)).toContain(refusal);
   }
   const gift: Step = {

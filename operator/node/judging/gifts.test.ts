@@ -151,6 +151,56 @@ it.each(generations)('nobody grabs a DApp on a %s chain before the gift begins',
   expect(await tryGrab({ applyBlockHeight: begin - 1 })).toContain(isDunmore ? tooEarly : 'accepted');
 });
 
+it('returns at most 10,000 expired gifts with a block, and nobody can claim the others meanwhile', async () => {
+  const story = await Story.begin('homeChain');
+  const { chain, create, address, verdict } = story;
+  const { node, source } = chain;
+  const { magic, chainName } = node.config;
+  const name = `shop.${chainName}`;
+  const item = { parentAssetType: 2, assetType: name, amount: '1' };
+  const gift = { ...source, ...item, cipherPublicKeys: [], totalGrabableTimes: 1, giftDistributionRule: 0 };
+  const changes = { effectiveBlockHeight: node.height + 3 };
+  await story.run([
+    { key: 'LOCATION_NAME', by: 'alice', to: 'alice', record: { ...source, name, operationType: 0 } },
+    { key: 'GIFT_ANY', by: 'alice', as: 'gift', record: gift, changes },
+  ]);
+  const grab = async () => {
+    const record = { ...(await story.signatures('gift')), amount: '1', giftAny: story.copy('gift') };
+    return verdict(await create({ key: 'GRAB_ANY', by: 'carol', to: 'alice', record }));
+  };
+  expect(await grab()).toBe('accepted');
+
+  // Gifts of Bob that have expired earlier.
+  const [store, bob] = [node['store'], address('bob')];
+  const upTo = (most: number) =>
+    `WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < ${most})`;
+  store.run(
+    `INSERT INTO state_possession ${upTo(10_000)}
+      SELECT ?, 'DApp', ?, n, ?, ?, ?, NULL, 17, 'x', 1, NULL, '{}' FROM c`,
+    ...[magic, magic, chainName, bob, bob],
+  );
+  store.run(
+    `INSERT INTO state_frozen ${upTo(10_001)} SELECT ?, ?, n, 'GOLD', ?, ?, '5', 1, 1, NULL FROM c`,
+    ...[magic, bob, magic, chainName],
+  );
+  const frozen = () => node.host.accountGetterHelper.isFrozenAsset(bob);
+  const status = async () => (await node.host.accountGetterHelper.getLocationName(magic, name, 0))?.status;
+  await chain.forge();
+  expect([await grab(), await status(), await frozen()]).toEqual([
+    expect.stringContaining('frozenId'),
+    17,
+    true,
+  ]);
+  await chain.forge();
+  const hash = node.stateHash();
+  expect([await status(), await frozen()]).toEqual([0, false]);
+  const { last } = node.blocks;
+  await node.rollBack();
+  expect(await status()).toBe(17);
+  await node.replay(last);
+  expect([node.stateHash(), await status()]).toEqual([hash, 0]);
+});
+
 /** An amount held in trust is paid to its recipient when enough trustees have signed, each of them once. */
 function trusts({ address, chain }: Story): readonly Step[] {
   const [alice, bob, carol, dave] = (['alice', 'bob', 'carol', 'dave'] as const).map(address);

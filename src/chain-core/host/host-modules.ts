@@ -1,5 +1,5 @@
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
-import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
 
 /**
@@ -205,12 +205,18 @@ export type AssetsChange = Readonly<
 
 // Transactions
 
+/**
+ * A transaction of the chain in its JSON form. Hosts can also answer with a typed transaction, which must be read-only:
+ * that saves a conversion.
+ */
+export type StoredTransaction = TransactionJson | Transaction;
+
 export interface TransactionGetterHelper {
-  getTransactionBySignature(signature: string, range: HeightRange): Found<TransactionJson>;
+  getTransactionBySignature(signature: string, range: HeightRange): Found<StoredTransaction>;
   getTransactionAndBlockSignatureBySignature(
     signature: string,
     range: HeightRange,
-  ): Found<{ readonly transaction: TransactionJson; readonly blockSignature: string }>;
+  ): Found<{ readonly transaction: StoredTransaction; readonly blockSignature: string }>;
   countTransactionInBlockChainBySignature(signature: string, range: HeightRange): MaybePromise<number>;
   countTransactionsInBlockChainBySignature(
     signatures: readonly string[],
@@ -227,8 +233,8 @@ export interface TransactionGetterHelper {
     readonly heightRange: HeightRange;
   }): MaybePromise<boolean>;
   getPurchaseDApp(senderId: string, dappid: string): Found<object>;
-  getPromiseTransaction(promiseId: string): Found<TransactionJson>;
-  getMacroCallTransaction(macroId: string, inputs: Readonly<Record<string, string>>): Found<TransactionJson>;
+  getPromiseTransaction(promiseId: string): Found<StoredTransaction>;
+  getMacroCallTransaction(macroId: string, inputs: Readonly<Record<string, string>>): Found<StoredTransaction>;
   /** The addresses that became delegates in the round of that height. */
   getRegisterNewDelegates(height: number): MaybePromise<string[]>;
 }

@@ -3,11 +3,7 @@ import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import { spelled } from '#chain-core/model/generation';
-import {
-  baseTypeOf,
-  type Transaction,
-  type TransactionJson,
-} from '#chain-core/model/transactions/transaction';
+import { baseTypeOf, Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import {
   transactionModels,
@@ -230,8 +226,15 @@ export class TransactionCore {
 
   // Rebuilding
 
-  /** Makes the typed transaction from its JSON form. Set `verify` if the JSON comes from outside. */
-  async recombineTransaction(json: TransactionJson, options?: { verify: boolean }): Promise<Transaction> {
+  /**
+   * Makes the typed transaction from its JSON form. Returns a read-only transaction as it is. Set `verify` if the JSON
+   * comes from outside.
+   */
+  async recombineTransaction(
+    json: TransactionJson | Transaction,
+    options?: { verify: boolean },
+  ): Promise<Transaction> {
+    if (json instanceof Transaction && json.isFrozen && !options?.verify) return json;
     return this.getTransactionFactoryFromType(json.type).fromJSON(json, options);
   }
 

@@ -1,7 +1,7 @@
-import type { Found, TransactionGetterHelper } from '#chain-core/host/host-modules';
+import type { Found, StoredTransaction, TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { ensure } from '#chain-core/model/errors/refusals';
-import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
@@ -9,7 +9,8 @@ import { Injectable } from '#toolkit/module-store';
 
 /**
  * The transaction, all that take effect with it, and what promises among them hold, inner ones first. Hosts refuse the
- * transaction if the chain already has any of them.
+ * transaction if the chain already has any of them. What a macro call makes is missing, because it has the signature of
+ * the macro's template: anybody could send the template, and so end the macro.
  */
 export interface RepeatInfo {
   readonly minHeight: number;
@@ -57,7 +58,7 @@ export class ComplexTransactionLogicHelper {
   private async find(
     key: string,
     prop: string,
-    ask: () => Found<TransactionJson>,
+    ask: () => Found<StoredTransaction>,
     values = '',
   ): Promise<Transaction> {
     const cache = this.hosts.find('memoryCache');
@@ -73,7 +74,8 @@ export class ComplexTransactionLogicHelper {
 
   /** @param skipsPromised leaves out what a promise holds: the chain may rightly have it by now. */
   async getCheckRepeatInfo(transaction: Transaction, skipsPromised = false): Promise<RepeatInfo> {
-    const all = await this.allIn(transaction, skipsPromised);
+    const { found, made } = await this.search(transaction, skipsPromised);
+    const all = found.filter((one) => !made.has(one));
     return {
       minHeight: all.reduce((least, { applyBlockHeight }) => Math.min(least, applyBlockHeight), Infinity),
       count: all.length,
@@ -86,16 +88,20 @@ export class ComplexTransactionLogicHelper {
    * ones first.
    */
   async allIn(transaction: Transaction, skipsPromised = false): Promise<readonly Transaction[]> {
-    const search: Search = { skipsPromised, found: [], released: 0 };
+    return (await this.search(transaction, skipsPromised)).found;
+  }
+
+  private async search(transaction: Transaction, skipsPromised: boolean): Promise<Search> {
+    const search: Search = { skipsPromised, found: [], made: new Set(), released: 0 };
     await this.collect(transaction, search, MAX_DEPTH);
-    return search.found;
+    return search;
   }
 
   private async collect(transaction: Transaction, search: Search, left: number): Promise<void> {
     checkLimit('depth', left > 0, MAX_DEPTH);
     for (const inner of await this.reachedBy(transaction, search))
       await this.collect(inner, search, left - 1);
-    search.found.push(transaction);
+    checkLimit('number', search.found.push(transaction) <= MOST_FOUND, MOST_FOUND);
   }
 
   /** The transactions directly inside. `PROMISE_RESOLVE` and `MACRO_CALL` have at most a copy, so the host is asked. */
@@ -104,9 +110,13 @@ export class ComplexTransactionLogicHelper {
     if (key === 'MULTIPLE') return transaction.carried;
     if (key === 'PROMISE') return search.skipsPromised || !transaction.kept ? [] : [transaction.kept];
     if (key !== 'PROMISE_RESOLVE' && key !== 'MACRO_CALL') return [];
-    checkLimit('released', ++search.released <= MOST_RELEASED, MOST_RELEASED);
-    if (key === 'MACRO_CALL')
-      return [await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>)];
+    search.released += key === 'MACRO_CALL' ? EFFORT_OF_CALL : 1;
+    checkLimit('released', search.released <= MOST_RELEASED, MOST_RELEASED);
+    if (key === 'MACRO_CALL') {
+      const result = await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>);
+      search.made.add(result);
+      return [result];
+    }
     const { resolve } = (transaction as TransactionOf<'PROMISE_RESOLVE'>).asset;
     return [await this.getPromiseTransaction(resolve.promiseId)];
   }
@@ -115,11 +125,17 @@ export class ComplexTransactionLogicHelper {
 interface Search {
   readonly skipsPromised: boolean;
   readonly found: Transaction[];
+  /** Those of `found` that macro calls made. */
+  readonly made: Set<Transaction>;
   released: number;
 }
 
-/** How many promises and macro calls may take effect with one transaction: nested, they would multiply without end. */
+/** How many promises may take effect with one transaction: nested, they would multiply without end. */
 const MOST_RELEASED = 100;
+/** As many promises as a macro call counts for. */
+const EFFORT_OF_CALL = 10;
+/** How many transactions may take effect with one. Without promises, a transaction has no room for so many. */
+const MOST_FOUND = 2000;
 
 function checkLimit(prop: string, isInside: boolean, field: number): void {
   ensure(isInside, 'PROP_SHOULD_LTE_FIELD', { prop, field, target: 'transactions' });

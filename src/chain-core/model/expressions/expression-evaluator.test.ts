@@ -5,7 +5,9 @@ import { ExpressionEvaluator } from './expression-evaluator';
 
 const { FLOOR, CEIL, ROUND } = FractionRoundingMode;
 
-const scope = { amount: '1000000000000000001', rate: '0.03', toString: '5', text: 'x' };
+/** A name with a character that is no letter yet, but may be one for a newer machine. */
+const newName = '价\u0378';
+const scope = { amount: '1000000000000000001', rate: '0.03', toString: '5', text: 'x', [newName]: '5' };
 
 it.each([
   ['', '0'],
@@ -25,6 +27,7 @@ it.each([
   ['-0.0', '0'],
   ['amount*rate', '30000000000000000.03'],
   ['toString', '5'],
+  [`2*${newName}\u3000+ 1`, '11'],
   ['+text', 'x'],
   ['(0.1234567890)', '0.1234567890'],
   ['5.', '5.'],

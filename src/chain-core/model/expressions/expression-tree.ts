@@ -34,7 +34,8 @@ const BINARY: ReadonlyMap<string, number> = new Map([
   ['/', 10],
 ]);
 const SIGN_PRECEDENCE = 11;
-const NAME = /[\p{L}_$][\p{L}\p{N}_$]*/uy;
+/** All characters beyond ASCII, except spaces, count as letters: which are letters depends on the Unicode version. */
+const NAME = /(?:[a-z_$]|[^\0-\x7f\s])(?:[\w$]|[^\0-\x7f\s])*/iy;
 
 /** Limits how deep brackets and signs can be nested. Otherwise, the stack of each machine would set another limit. */
 const MOST_NESTED = 200;

@@ -3,10 +3,10 @@ import type { Transaction } from '../../model/transactions/transaction';
 import { chains, recipientId, refusal, sign, type Chain } from '../testing/sample-transactions';
 import { generateTransaction } from './macro-types';
 
-async function makeTemplate(chain: Chain): Promise<Transaction> {
+async function makeTemplate(chain: Chain, memo = 'x'): Promise<Transaction> {
   const { magic, chainName } = chains[chain].orvaneCore.config;
   const record = { sourceChainMagic: magic, sourceChainName: chainName, assetType: 'COIN', amount: '5' };
-  return sign('TRANSFER_ASSET', record, { chain, remark: { memo: 'x' } });
+  return sign('TRANSFER_ASSET', record, { chain, remark: { memo } });
 }
 const templates = { general: await makeTemplate('general'), homeChain: await makeTemplate('homeChain') };
 
@@ -23,8 +23,11 @@ it.each<[changes: object, general?: string, homeChain?: string]>([
   [{ pattern: '(' }, undefined, 'pattern in T is invalid'],
   [{ pattern: '^[0-9]+$' }],
   [{ pattern: '^[0-9a-f]{64}:[0-9a-f]{64}$' }],
-  [{ pattern: 'a{1000}'.repeat(10) }, ...twice(tooMuch(70_000_000))],
-  [{ pattern: '((ab){30}){30}' }, ...twice(tooMuch(12_600_000))],
+  [{ pattern: 'a{1000}'.repeat(10) }, ...twice(tooMuch(1_007_000))],
+  [{ pattern: '((ab){30}){30}' }, ...twice(tooMuch(1_260_000))],
+  [{ pattern: '(\\pL?){120}' }, ...twice(tooMuch(372_000))],
+  // Which letters are the same in upper and lower case depends on the machine's Unicode version.
+  [{ pattern: '(?s-i:a)' }, undefined, 'pattern in T is invalid'],
   [{ keyPath: 'remark.memo' }, ...twice('keyPath remark.memo in T should not duplicate')],
   [{ keyPath: 'fee' }],
   [
@@ -59,8 +62,14 @@ it.each<[changes: object, general?: string, homeChain?: string]>([
   expect(await Promise.all(refusals)).toEqual([messages[0], messages[1]]);
 });
 
+it('refuses a macro with a long template, because each call reads all of it', async () => {
+  const template = await makeTemplate('general', 'x'.repeat(15_000));
+  const body = { chain: 'general', recipientId: undefined } as const;
+  expect(await refusal('MACRO', { inputs: [text], template }, body)).toContain('template length');
+});
+
 function tooMuch(effort: number): string {
-  return `effort ${effort} in inputs should less than or equals to 10000000`;
+  return `effort ${effort} in inputs should less than or equals to 300000`;
 }
 
 function twice(message: string): [string, string] {
@@ -120,7 +129,8 @@ it('adds no field, and survives a slow pattern', async () => {
     generateTransaction(core, templates.general, [{ ...text, ...input }], { text: value });
   await expect(fill({ keyPath: 'dappid' }, 'x')).rejects.toThrow('name text in inputs is invalid');
   await expect(fill({ pattern: '^(a+)+$' }, `${'a'.repeat(50)}!`)).rejects.toThrow('not match');
-  await expect(fill({ pattern: '(a?){99}b' }, 'a'.repeat(20_000))).rejects.toThrow(tooMuch(18_711_000));
+  await expect(fill({ pattern: '(a?){99}b' }, 'a'.repeat(20_000))).rejects.toThrow(tooMuch(17_909_100));
+  await expect(fill({ pattern: '(?i)x' }, 'x')).rejects.toThrow('not match');
 });
 
 it('a call on the home chain must contain a valid transaction', async () => {

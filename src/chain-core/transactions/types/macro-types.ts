@@ -14,6 +14,9 @@ import { takeOut, verifyHeld } from './composite-types';
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';
 
+/** How many characters a template can have as JSON. Each call reads all of it, and pays only for its own bytes. */
+const LONGEST_TEMPLATE = 15_000;
+
 /** Types that publish a transaction as a template, and apply it with the values of a call. */
 export const macroTypes = {
   MACRO: {
@@ -27,6 +30,11 @@ export const macroTypes = {
       await verifyHeld(this, transaction);
       checkEffort(inputs);
       const json = transaction.toJSON();
+      ensure(JSON.stringify(json).length <= LONGEST_TEMPLATE, 'PROP_LENGTH_SHOULD_LTE_FIELD', {
+        prop: 'template',
+        field: LONGEST_TEMPLATE,
+        target,
+      });
       const seen = new Set<string>();
       for (const input of inputs) await verifyInput(this, input, json, seen);
     },
@@ -106,10 +114,12 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
 }
 
 /**
- * Limits the characters of patterns and formulas, multiplied by those of the values. At this limit, a node needs about
- * a quarter of a second.
+ * Limits the effort of one macro: the size of its patterns and formulas, multiplied by the length of the values. At this
+ * limit, a node needs about 30 ms.
  */
-const MOST_EFFORT = 10_000_000;
+const MOST_EFFORT = 300_000;
+/** Reading a pattern or a formula takes as long as matching a value of this length. */
+const READING = 100;
 
 /**
  * Refuses inputs that would take too long: strangers write patterns, formulas and values, and every node evaluates
@@ -119,7 +129,7 @@ function checkEffort(inputs: readonly Input[], values: Readonly<Record<string, s
   let effort = 0;
   for (const input of inputs) {
     const [pattern, formula] = [textIn(input, 'pattern'), textIn(input, 'calc')];
-    effort += (writtenOut(pattern) + formula.length) * (1000 + (values[input.name]?.length ?? 0));
+    effort += (writtenOut(pattern) + formula.length) * (READING + (values[input.name]?.length ?? 0));
   }
   ensure(effort <= MOST_EFFORT, 'PROP_SHOULD_LTE_FIELD', {
     prop: `effort ${effort}`,
@@ -134,15 +144,19 @@ function textIn(input: Input, prop: 'pattern' | 'calc'): string {
   return text;
 }
 
-/** The maximal length of the pattern after its expansion: "a{1000}" becomes a thousand letters. */
+/**
+ * The maximal size of the pattern after its expansion: "a{1000}" becomes a thousand letters. A Unicode class such as
+ * "\pL" counts as 20 letters, because it has hundreds of ranges.
+ */
 function writtenOut(pattern: string): number {
-  let [single, grouped] = [1, 1];
-  for (const [, group, times] of pattern.matchAll(/(\)?)\{(?:\d+,)?(\d+),?\}/g)) {
+  const classes = pattern.split(/\\p/i).length - 1;
+  let [size, grouped] = [pattern.length + 20 * classes, 1];
+  // A quotation can be empty, so a repetition after its end can be that of a group.
+  for (const [, group, times] of pattern.matchAll(/(\)|\\E)?\{(?:\d+,)?(\d+),?\}/g)) {
     if (group) grouped *= Math.max(1, Number(times));
-    else single = Math.max(single, Number(times));
+    else size += Number(times);
   }
-  // The engine refuses more repetitions than this.
-  return pattern.length * Math.min(1000, single * grouped);
+  return size * grouped;
 }
 
 // Calls
@@ -241,8 +255,13 @@ function hasOwn(record: unknown, key: string): record is Record<string, unknown>
   return typeof record === 'object' && Object.prototype.propertyIsEnumerable.call(record ?? {}, key);
 }
 
-/** Strangers write the patterns. The built-in engine would need years for some of them, this one never does. */
+/**
+ * Strangers write the patterns. The built-in engine would need years for some of them, this one never does. Returns
+ * undefined for an invalid pattern, and for one that ignores the case ("(?i)"): the result would depend on the machine's
+ * Unicode version.
+ */
 async function compile(pattern: string): Promise<RE2JS | undefined> {
+  if (/\(\?[a-z-]*i/i.test(pattern)) return undefined;
   const { RE2JS } = await import('re2js');
   try {
     return RE2JS.compile(pattern);

@@ -1,5 +1,6 @@
+import type { StoredTransaction } from '#chain-core/host/host-modules';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
-import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionClass, TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { Judgment } from '../judgment';
@@ -28,7 +29,7 @@ export async function expectType<Key extends TransactionTypeKey>(
   { verifiers: { transactionCore }, generation }: Judgment,
   keys: readonly Key[],
   signature: string,
-  stored: TransactionJson | undefined,
+  stored: StoredTransaction | undefined,
   target: string,
 ): Promise<TransactionOf<Key>> {
   ensure(stored, 'NOT_EXIST_OR_EXPIRED', { prop: `Transaction with signature ${signature}`, target });
