@@ -1,5 +1,6 @@
 import type { BlockHelper } from '#chain-core/blocks/block-helper';
 import type { AccountInfo } from '#chain-core/host/host-modules';
+import { once } from '#toolkit/call-once';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';
@@ -16,15 +17,19 @@ export class Elections {
     private readonly blockHelper: BlockHelper,
   ) {}
 
-  /** Votes, voting power and entities are getters: most callers never read them, and they are slow to calculate. */
-  infoOf(address: string, round = this.bookings.round): AccountInfo {
+  /**
+   * Votes, voting power and entities are getters: most callers never read them, and they are slow to calculate.
+   * @param owners the result of `entitiesOf('forge')`, if the caller has it
+   */
+  infoOf(address: string, round = this.bookings.round, owners?: ReadonlyMap<string, number>): AccountInfo {
     const account = this.bookings.state.account(address);
     const { producedBlocks } = account;
     const turns = producedBlocks + account.missedBlocks;
     const { delegates } = this.bookings.config.generation;
-    const vote = () => this.votesFor(address, round);
+    // Once, because a sort compares them again and again.
+    const vote = once(() => this.votesFor(address, round));
     const equityInfo = () => ({ round: this.bookings.round - 1, equity: String(this.equityLeft(address)) });
-    const forgeEntities = () => this.entitiesOf('forge').get(address) ?? 0;
+    const forgeEntities = once(() => (owners ?? this.entitiesOf('forge')).get(address) ?? 0);
     return {
       address,
       publicKey: account.publicKey,
@@ -120,12 +125,15 @@ export class Elections {
       ? rules.whetherToAllowDelegateContinusElections
       : rules.whetherToAllowGeneratorContinusElections;
     const barred = mayGoOn ? [] : this.present();
-    const standing = generation.delegates
-      ? this.delegates().filter(({ acceptsVotes }) => acceptsVotes)
-      : Array.from(this.entitiesOf('forge').keys(), (address) => ({ address }));
+    const owners = generation.delegates ? undefined : this.entitiesOf('forge');
+    const standing = owners
+      ? [...owners.keys()]
+      : this.delegates()
+          .filter(({ acceptsVotes }) => acceptsVotes)
+          .map(({ address }) => address);
     const candidates = standing
-      .filter(({ address }) => !barred.includes(address))
-      .map(({ address }) => this.infoOf(address))
+      .filter((address) => !barred.includes(address))
+      .map((address) => this.infoOf(address, undefined, owners))
       .filter((candidate) => candidate[ranking[0]]);
     return this.blockHelper.sortInRankAccountInfoList(candidates).slice(0, blockPerRound);
   }

@@ -53,6 +53,8 @@ export class StateTable<Row extends object> {
    */
   private changes = new Map<string, Row | null>();
   private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
+  /** How many characters were added to `stored` since it was empty. */
+  private storedLength = 0;
   private readonly names: readonly (keyof Row & string)[];
   private readonly sql: ReturnType<typeof statements>;
 
@@ -188,8 +190,11 @@ export class StateTable<Row extends object> {
         before ? 1 : 0,
         ...(before ? this.write(before) : [...key, ...this.names.slice(key.length).map(() => null)]),
       );
-      if (row) insert.run(this.chain, ...this.write(row));
-      else remove.run(this.chain, ...key);
+      if (row) {
+        const values = this.write(row);
+        insert.run(this.chain, ...values);
+        this.makeRoom(values);
+      } else remove.run(this.chain, ...key);
     }
   }
 
@@ -238,10 +243,19 @@ export class StateTable<Row extends object> {
     const key = id.split(SEPARATOR);
     // Strangers ask for any key, also one with a line break in it. No row has such a key.
     const record = key.length === this.shape.key.length ? this.sql.get.get(this.chain, ...key) : undefined;
+    if (record) this.makeRoom(Object.values(record));
     const row = record ? this.read(record) : null;
     // Long keys that no row has would fill the memory.
     if (row || id.length <= LONGEST_MISSING) this.stored.set(id, row);
     return row;
+  }
+
+  /** To be called before a row with these values is remembered: rows can be long, and many of them fill the memory. */
+  private makeRoom(values: readonly SQLInputValue[]): void {
+    for (const value of values) if (typeof value === 'string') this.storedLength += value.length;
+    if (this.storedLength < LONGEST_STORED) return;
+    this.stored.clear();
+    this.storedLength = 0;
   }
 
   private idOf(row: Row): string {
@@ -267,6 +281,9 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
 
 /** A character that never occurs in the key of a row. */
 const SEPARATOR = '\n';
+
+/** How many characters of rows a table remembers. */
+const LONGEST_STORED = 50_000_000;
 
 /** How many characters a key can have if the table remembers that no row has it. */
 const LONGEST_MISSING = 1000;
