@@ -234,7 +234,10 @@ export interface TransactionGetterHelper {
   }): MaybePromise<boolean>;
   getPurchaseDApp(senderId: string, dappid: string): Found<object>;
   getPromiseTransaction(promiseId: string): Found<StoredTransaction>;
-  getMacroCallTransaction(macroId: string, inputs: Readonly<Record<string, string>>): Found<StoredTransaction>;
+  getMacroCallTransaction(
+    macroId: string,
+    inputs: Readonly<Record<string, string>>,
+  ): Found<StoredTransaction>;
   /** The addresses that became delegates in the round of that height. */
   getRegisterNewDelegates(height: number): MaybePromise<string[]>;
 }
