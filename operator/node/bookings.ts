@@ -21,7 +21,7 @@ export interface Movement {
   readonly amount: bigint;
 }
 
-/** How many expired amounts a block returns, and how many possessions. Strangers can let any number expire at once. */
+/** The most expired amounts that a block returns, and the most possessions. Strangers can let any number expire. */
 const MOST_RETURNED = 10_000;
 
 /** Applies the events of transactions to a chain's state. The chain core has checked the events before. */

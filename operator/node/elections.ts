@@ -81,13 +81,16 @@ export class Elections {
   }
 
   delegates(): Account[] {
-    return this.bookings.state.accounts.findBelow('delegateSince', Number.MAX_SAFE_INTEGER);
+    return this.bookings.state.accounts.findBetween('delegateSince', 1, Number.MAX_SAFE_INTEGER);
   }
 
   /** Accounts that became delegates in the round of that height, in their order. */
   newDelegates(height: number): Account[] {
-    return this.delegates()
-      .filter(({ delegateSince }) => this.blockHelper.isRoundChange(delegateSince!, height))
+    const { blockHelper, bookings } = this;
+    const start = blockHelper.calcRoundStartHeightByHeight(height);
+    const end = blockHelper.calcRoundEndHeightByHeight(height);
+    return bookings.state.accounts
+      .findBetween('delegateSince', start, end)
       .sort((a, b) => a.delegateSince! - b.delegateSince! || (a.address < b.address ? -1 : 1));
   }
 

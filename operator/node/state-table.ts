@@ -42,8 +42,8 @@ type Key = readonly (string | number)[];
 export type Change = () => void;
 
 /**
- * Rows of one kind: those after the last block, and on top the changes of the block that is being applied. Rows are
- * never changed in place. For each of the latest blocks, the rows from before it are stored, too, so that it can be
+ * Rows of one kind: those after the last block, which are never changed in place, and on top the changes of the block
+ * that is being applied. For each of the latest blocks, the rows from before it are stored, too, so that it can be
  * undone.
  */
 export class StateTable<Row extends object> {
@@ -133,9 +133,10 @@ export class StateTable<Row extends object> {
     return counts;
   }
 
-  /** All rows whose value in the column is below the limit. */
-  findBelow(name: keyof Row & string, limit: number): Row[] {
-    return this.select(name, `AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
+  /** All rows whose value in the column is between these two, or equal to one of them. */
+  findBetween(name: keyof Row & string, least: number, most: number): Row[] {
+    const isInside = (row: Row) => (row[name] as number) >= least && (row[name] as number) <= most;
+    return this.select(name, `AND ${name} BETWEEN ? AND ?`, [least, most], isInside);
   }
 
   /**
@@ -282,10 +283,10 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
 /** A character that never occurs in the key of a row. */
 const SEPARATOR = '\n';
 
-/** How many characters of rows a table remembers. */
+/** The most characters of rows that a table remembers. */
 const LONGEST_STORED = 50_000_000;
 
-/** How many characters a key can have if the table remembers that no row has it. */
+/** The longest key of which a table remembers that no row has it. */
 const LONGEST_MISSING = 1000;
 
 function schema({ name, columns, key, indexes = [] }: TableShape<Record<string, unknown>>): string[] {

@@ -137,6 +137,18 @@ it('limits how deep promises can be nested, and how much one transaction can rel
     record: { transactions: await Promise.all(resolves) },
   });
   expect(await story.verdict(many)).toContain('released in transactions');
+  const payments = Array.from({ length: 700 }, (_, timestamp) => create({ ...pay, changes: { timestamp } }));
+  const crowd = await create({
+    key: 'MULTIPLE',
+    by: 'alice',
+    record: { transactions: await Promise.all(payments) },
+  });
+  await story.run([{ ...promise(0, { transaction: crowd }), changes: { fee: '1000000000' } }]);
+  const three = [1, 2, 3].map((timestamp) => create({ ...resolve(0), changes: { timestamp } }));
+  const transactions = await Promise.all(three);
+  expect(
+    await story.verdict(await create({ key: 'MULTIPLE', by: 'carol', record: { transactions } })),
+  ).toContain('number in transactions');
   const inputs = [{ name: 'fee', keyPath: 'fee', type: MacroInputType.TEXT }];
   await story.run([
     { key: 'MACRO', by: 'bob', record: async () => ({ inputs, template: await create(pay) }) },

@@ -110,7 +110,7 @@ export class ComplexTransactionLogicHelper {
     if (key === 'MULTIPLE') return transaction.carried;
     if (key === 'PROMISE') return search.skipsPromised || !transaction.kept ? [] : [transaction.kept];
     if (key !== 'PROMISE_RESOLVE' && key !== 'MACRO_CALL') return [];
-    search.released += key === 'MACRO_CALL' ? EFFORT_OF_CALL : 1;
+    search.released += key === 'MACRO_CALL' ? PROMISES_PER_CALL : 1;
     checkLimit('released', search.released <= MOST_RELEASED, MOST_RELEASED);
     if (key === 'MACRO_CALL') {
       const result = await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>);
@@ -132,8 +132,8 @@ interface Search {
 
 /** How many promises may take effect with one transaction: nested, they would multiply without end. */
 const MOST_RELEASED = 100;
-/** As many promises as a macro call counts for. */
-const EFFORT_OF_CALL = 10;
+/** A macro call counts as this many promises, because its patterns and formulas take time. */
+const PROMISES_PER_CALL = 10;
 /** How many transactions may take effect with one. Without promises, a transaction has no room for so many. */
 const MOST_FOUND = 2000;
 
