@@ -48,8 +48,7 @@ export default tseslint.config(
       '@typescript-eslint/consistent-type-imports': 'error',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
       '@typescript-eslint/no-empty-function': 'off',
-      // The prefixes of selectors name a component's owner: w- the wallet, ky- operator services, vo- and common- the
-      // kit.
+      // Selectors have several prefixes, mostly by owner: w- wallet, ky- operator services, vo- and common- kit.
       '@angular-eslint/component-selector': 'off',
       '@angular-eslint/directive-selector': 'off',
       // The lifecycle hooks of our base classes are decorators, so there is no interface for them.
@@ -72,7 +71,7 @@ export default tseslint.config(
     extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],
     rules: {
       'no-restricted-syntax': ['error', assetAttribute],
-      // Phones have no keyboard focus. Elements that can be tapped have the ripple directive instead.
+      // The app is made for phones, where people tap and rarely use a keyboard.
       '@angular-eslint/template/click-events-have-key-events': 'off',
       '@angular-eslint/template/interactive-supports-focus': 'off',
     },

@@ -1,14 +1,14 @@
 import type { OperatorChain } from './chains/chain';
 
-/** Gives some of each asset to new addresses, so that a newcomer can send at once. */
+/** Gives addresses some of each asset. New ones get it unasked, so that a newcomer can send at once. */
 export class Faucet {
   private readonly welcomed = new Map<string, Promise<unknown>>();
 
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
   /**
-   * Gives some of each asset on all chains where the address owns nothing. Called when a wallet asks for a balance or
-   * for a device's token.
+   * Gives some of each asset on all chains where the address owns nothing, but only once while the operator runs.
+   * Called when a wallet asks for an address's balance or for a device's token.
    */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);

@@ -17,7 +17,7 @@ import { pastPrice } from './price-history';
 import { demand, filled, get, paged, post, whole, type Route } from './routes';
 import type { Store } from './store';
 
-/** The coins with a price: each with its chain and its first price in dollars. */
+/** The coins that have a trading pool: each with its chain and its first price in dollars. */
 const listed: readonly (readonly [coin: string, chain: string, dollars: string])[] = [
   ['RVLN', 'RAVELIN', '0.02'],
   ['OVT', 'ORVANEV2', '0.5'],
@@ -48,7 +48,7 @@ export type Price = ExactFraction;
 /** Prices by the names of their coins, in the form that is sent and stored. */
 export type Prices = Readonly<Record<string, { readonly numerator: string; readonly denominator: string }>>;
 
-/** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so each swap changes them. */
+/** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so each normal swap changes them. */
 export class Market {
   private readonly counters: Counters;
 
@@ -121,7 +121,7 @@ export class Market {
     this.store.setFact('market', `hour ${hour}`, prices);
   }
 
-  /** A coin's price at the end of each hour or day, in dollars. */
+  /** A coin's prices in dollars: those at the end of each hour or day, then the current one. */
   candles(poolId: string, start: number, end: number, step: number): { time: number; price: string }[] {
     const [coin, , firstPrice] = listed.find(([coin, chain]) => poolId === idOf(coin, chain)) ?? [];
     demand(coin && firstPrice, `No such pool: ${poolId}`);

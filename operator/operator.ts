@@ -31,9 +31,9 @@ export interface OperatorOptions {
   readonly site: string;
   /** The folder of the database. */
   readonly data: string;
-  /** Deletes all earlier data and starts new chains. */
+  /** Deletes the database and starts new chains. */
   readonly fresh?: boolean;
-  /** Seconds from block to block on every chain, in place of each chain's own. */
+  /** Seconds from block to block, and between the steps of payment orders, in place of the usual ones. */
   readonly forgeInterval?: number;
   /** The network of the internal chains that this operator runs. */
   readonly network?: ChainNetwork;
@@ -91,8 +91,8 @@ export async function startOperator({
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
   };
-  // Makes a first block at once, except on internal chains where no transaction waits: they make one when a wallet asks
-  // for the last block.
+  // Makes a first block at once on EVM chains and Tron, and on internal chains where a transaction waits. Other
+  // internal chains make one when a wallet asks for the last block, if that is old.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>

@@ -19,7 +19,7 @@ export interface RequestContext {
   readonly trouble?: OrderTrouble;
 }
 
-/** An error with a message for the user. If the fee was too low, `minFee` is the least that would be accepted. */
+/** An error with a message for the user. If an internal chain's fee was too low, `minFee` is the least possible one. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -49,7 +49,7 @@ export function attempt<T>(read: () => T, otherwise: string): T {
   }
 }
 
-/** An answer that is sent as it is, without the usual envelope: JSON, or the text of a page. */
+/** An answer that is sent as it is, without the usual envelope: JSON, or a text such as a page. */
 export class Bare {
   constructor(readonly content: unknown) {}
 }
@@ -113,7 +113,7 @@ const route =
 export const get = route('GET');
 export const post = route('POST');
 
-/** Returns one page of a list. The wallet expects the list under `name`. */
+/** Returns one page of a list, in a record that has it under `name`. */
 export function paged(name: 'data' | 'dataList', items: readonly unknown[], page: number, pageSize: number) {
   const end = page * pageSize;
   const total = items.length;

@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
 const PACKED = new Set(['.css', '.html', '.js', '.json', '.md', '.svg']);
 const compress = promisify(brotliCompress);
 
-/** Serves the files of a folder. Compresses texts once, and keeps them in memory. */
+/** Serves the files of a folder. Keeps compressed texts in memory until their files change. */
 export function siteServer(folder: string) {
   const packed = new Map<string, { changed: number; bytes: Buffer }>();
 

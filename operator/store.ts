@@ -61,7 +61,7 @@ export class Store {
       this.database.exec('COMMIT');
       return result;
     } catch (error) {
-      // On a full disk, SQLite has already rolled back by itself.
+      // On a full disk, SQLite may have rolled back by itself.
       if (this.database.isTransaction) this.database.exec('ROLLBACK');
       throw error;
     }

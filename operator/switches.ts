@@ -17,7 +17,7 @@ export interface Switches {
   readonly offline?: boolean;
   /** The request is not handled, but refused with this message. */
   readonly refuse?: { readonly message: string; readonly code?: number; readonly minFee?: number };
-  /** The request is handled, but never answered. */
+  /** The request is handled, but not answered. Only a refusal is still sent. */
   readonly silent?: boolean;
   /** The operator cheats: these values replace the request's own arguments. */
   readonly request?: Readonly<Record<string, unknown>>;

@@ -13,7 +13,7 @@ export const SIGN_PATH = SIGN.map(({ path }) => path).join(' ');
 export const GROUND_COLORS = ['#4fe39a', '#0fb864'] as const;
 
 export interface LogoShape {
-  /** The radius of the background's corners. Without a radius, the logo has no background. */
+  /** The radius of the background's corners. If it is missing, the logo has no background. */
   readonly corner?: number;
   /** The space around the logo. The logo's own side has 88 units. */
   readonly margin?: number;

@@ -5,7 +5,7 @@ import { command } from './command';
 const ROUND_MS = 250;
 const ROUNDS = 7;
 
-/** Repeats the call for `ROUND_MS` milliseconds, and returns the average microseconds per call. */
+/** Repeats the call for at least `ROUND_MS` milliseconds, and returns the average microseconds per call. */
 async function timeRound(call: () => unknown, undo?: () => unknown): Promise<number> {
   let calls = 0;
   if (undo) {
@@ -48,7 +48,7 @@ interface BenchFile {
   readonly close?: () => Promise<void>;
 }
 
-/** Measures and prints all rows. The process fails if one is slower than its `atMost`. */
+/** Measures and prints all rows of a file. The process fails if a row's ratio is above its `atMost`. */
 async function run(file: string): Promise<void> {
   const { rows, close } = (await import(`./bench/${file}`)) as BenchFile;
   console.log(`\n${file.replace(/\.ts$/, '')}`);

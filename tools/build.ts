@@ -8,7 +8,7 @@ import type { BuildKind } from '#shell/framework/build-settings';
 import { command } from './command';
 import { withPolicy } from './content-policy';
 
-/** The most that the first page of a locale may have, compressed. */
+/** The most bytes that the first page of a locale may have, compressed and without the digests of all files. */
 const FIRST_PAGE_BYTES = 180_000;
 const DIGESTS = /<script type="importmap">[^]*?<\/script>/;
 const ROUTES = 'src/pages/routes.ts';
@@ -55,7 +55,7 @@ export async function buildSite(
   await cp('src/assets', join(site, 'assets'), { recursive: true });
   await cp(`${ROUTER}/too-old.html`, join(site, 'too-old.html'));
 
-  // Paths that the request router leaves alone: local files on phones, and the operator of test builds.
+  // Paths that the request router leaves alone: assets, local files on phones, and the operator of test builds.
   const untouched = ['/assets', '/_capacitor_file_', ...(kind === 'production' ? [] : ['/operator/'])];
   await bundle({
     entryPoints: { loader: `${ROUTER}/loader.ts`, 'service-worker': `${ROUTER}/service-worker.ts` },
@@ -71,7 +71,10 @@ export async function buildSite(
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
 
-/** Reads a page, and replaces Angular's digests by shorter ones: a page has hundreds, and they can't be compressed. */
+/**
+ * Reads a page, and replaces the digests in its import map by shorter ones: a locale's page has hundreds, and they
+ * can't be compressed.
+ */
 async function readPage(path: string): Promise<string> {
   const page = await readFile(path, 'utf8');
   const names = [...page.matchAll(/"\.\/([\w-]+\.js)":"sha384-/g)].map(([, name]) => name!);
@@ -140,7 +143,7 @@ function checkNoHostCode(outputs: Outputs): void {
 }
 
 async function checkFirstPage(folder: string): Promise<void> {
-  // Without the digests of all files: they add about 15 kB, even if the first page has little code.
+  // Without the digests of all files: they add more than 10 kB, even if the first page has little code.
   const page = (await readFile(`${folder}/index.html`, 'utf8')).replace(DIGESTS, '');
   const files = new Set([...page.matchAll(/(?:src|href)="([\w-]+\.(?:js|css))"/g)].map((match) => match[1]));
   const parts = await Promise.all([...files].map((file) => readFile(join(folder, file))));

@@ -12,7 +12,7 @@ const read = (locale: string) => readFile(`src/locales/${locale}/texts.json`, 'u
 export const readCatalogue = async (locale: string) => parse(await read(locale));
 const values = (text: string) => [...text.matchAll(/\{\$\w+\}/g)].map(String).sort().join(' ');
 
-/** Compares the texts in the code with their translations. Finds faults that the build ignores. */
+/** Compares the texts in the code with their translations. Also finds faults that the build ignores. */
 export async function checkTexts(): Promise<void> {
   const folder = join(tmpdir(), `texts-${process.pid}`);
   const extraction = await promisify(exec)(

@@ -12,7 +12,10 @@ const STARTS = [
 ];
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;
 
-/** Refuses files in `src/` that no program imports, unless ARCHITECTURE.md lists them under "Kept for others". */
+/**
+ * Refuses code in `src/` that no program imports, unless ARCHITECTURE.md lists it under "Kept for others". Also refuses
+ * entries of that list that a program imports.
+ */
 export async function checkUnreached(): Promise<void> {
   const reached = new Set<string>();
   const waiting = [...STARTS];

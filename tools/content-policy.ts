@@ -6,20 +6,20 @@ const POLICY = /<meta http-equiv="Content-Security-Policy"[^>]*>/;
 
 interface PolicySettings {
   readonly kind: BuildKind;
-  /** "tessel…" allows any host: on that platform, other apps have addresses that are unknown at build time. */
+  /** "tessel…" allows connections to any host: other apps of that platform have addresses unknown at build time. */
   readonly channel: string;
 }
 
-/** The origins to which a release may connect, besides its own. The web site is one of them, for new versions. */
+/** The origins of the servers that a release uses, besides its own. The web site is one of them, for new versions. */
 export function reachableHosts(): readonly string[] {
   const { api, swapPool, digitalProperty, webSite } = serversOf('production');
   return [api, swapPool, digitalProperty, webSite].map((url) => new URL(url).origin);
 }
 
 /**
- * Adds the content security policy to the pages of a site. It allows only scripts of the site or inside these pages,
- * and only connections to the hosts in the build settings. All pages have the same policy, because on an iPhone one
- * page can replace another.
+ * Adds the content security policy to the pages of a site. It allows only scripts of the site or inside these pages.
+ * Except on Tessel, it allows only connections to the site itself and to the hosts in the build settings. All pages
+ * have the same policy, because in the phone apps one page replaces another.
  */
 export function withPolicy(pages: readonly string[], { kind, channel }: PolicySettings): string[] {
   const scripts = pages.flatMap((page) => [...page.matchAll(INLINE_SCRIPT)].map(([, script]) => script));

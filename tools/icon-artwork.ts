@@ -134,7 +134,7 @@ function plus(): Shape {
 
 const white = (shape: Shape): Layer => ({ shape, color: 'white' });
 
-/** The sign on a disc. For a token that exists on several chains, the chain's coin is in the corner. */
+/** The sign on a disc. With `chain`, that chain's coin is in the corner. */
 function coin([color, ...sign]: Coin, chain?: Coin): Layer[] {
   const layers = [{ shape: disc(), color }, ...sign.map(white)];
   if (!chain) return layers;
@@ -148,7 +148,7 @@ function coin([color, ...sign]: Coin, chain?: Coin): Layer[] {
   ];
 }
 
-/** The icon of a chain's tab: grey, or in colour while the tab is open. */
+/** The icon of a tab: grey, or in colour while the tab is open. */
 function tab(sign: readonly Shape[], color: Color = 'subtext'): Layer[] {
   return [{ shape: disc(), color: 'env-2' }, ...sign.map((shape) => ({ shape, color }))];
 }

@@ -19,11 +19,11 @@ const require = createRequire(import.meta.url);
 const loadSet = (name: string) =>
   JSON.parse(readFileSync(require.resolve(`@iconify-json/${name}/icons.json`), 'utf8')) as IconSet;
 const sets = {
-  /** Phosphor: the line icons of the whole app. */
+  /** Phosphor: the app's general icons. */
   ph: loadSet('ph'),
   /** Well-known coins: a white sign on a disc. */
   coin: loadSet('cryptocurrency-color'),
-  /** Signs of coins that are missing in the icon set `coin`. */
+  /** For the signs of coins that are missing in the icon set `coin`. */
   token: loadSet('token'),
 };
 

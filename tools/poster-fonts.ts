@@ -12,17 +12,17 @@ import { command } from './command';
 const FONTS = 'src/assets/fonts/poster';
 const CHARACTERS = 'tools/poster-characters.json';
 
-/** Packages that are installed only for this tool: they are as large as all other packages together. */
+/** Packages that are installed only while this tool runs, because they are large. */
 const sources = {
   latin: '@fontsource/inter@5.3.1/inter-latin',
   'zh-Hans': '@fontsource/noto-sans-sc@5.3.1/noto-sans-sc-chinese-simplified',
   'zh-Hant': '@fontsource/noto-sans-tc@5.3.0/noto-sans-tc-chinese-traditional',
 };
 
-/** All printable characters of ASCII: codes, addresses and numbers can have any of them. */
+/** All printable characters of ASCII, for codes, addresses and numbers. */
 const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join('');
 
-/** The characters in a locale's posters that aren't in ASCII. */
+/** The characters in the texts of a locale's posters that aren't in ASCII. */
 export async function posterCharacters(locale: string): Promise<string> {
   const { translations } = await readCatalogue(locale);
   const texts = Object.entries(translations).filter(([id]) => id.startsWith('poster.'));

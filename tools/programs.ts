@@ -18,7 +18,7 @@ export function findProgram(...names: readonly string[]): string | undefined {
   });
 }
 
-/** Installs Debian packages. Throws on other systems, without root rights and without a network. */
+/** Installs Debian packages. Throws if that fails, for example on other systems or without root rights. */
 export function installPackages(...names: readonly string[]): void {
   if (process.getuid?.() !== 0) throw new Error('not root');
   console.log(`Installing ${names.join(', ')} …`);

@@ -31,7 +31,7 @@ const page = await browser.newPage({
   baseURL: `http://localhost:${operator.port}`,
   reducedMotion: 'reduce',
 });
-// The public networks, because coins of test networks have other names.
+// The public networks, because some coins have other names on test networks.
 const settings = internalChains.map((chain) => chainTable[chain].settingsKey);
 await page.addInitScript((names) => names.forEach((name) => localStorage.setItem(name, 'pub')), settings);
 const screens: string[] = [];

@@ -26,8 +26,8 @@ export async function buildSamples(): Promise<void> {
 }
 
 /**
- * Builds if a source is newer than the file `built`. Dates that file back to the start of the build, because sources
- * may change during the build.
+ * Builds if a source or setting is newer than the file `built`. Dates that file back to the start of the build, because
+ * sources may change during the build.
  */
 async function refresh(built: string, sources: readonly string[], build: () => Promise<void>): Promise<void> {
   const timeOf = async (path: string) => (await stat(path)).mtimeMs;

@@ -6,10 +6,13 @@ import { command } from './command';
 import { buildSamples, buildTestSite } from './test-builds';
 import { tryToInstallWebKit } from './webkit';
 
-/** Keeps the results of earlier runs, so that the next run checks only what has changed. */
+/** Here, the linter and the compiler keep their results, so that the next run has less to check. */
 const CACHE = 'node_modules/.cache';
 
-/** The checks in the order in which they run. Those with the parameter `only` can run just some test files. */
+/**
+ * The checks, in the order in which `npm test` runs all of them. Those with the parameter `only` can run just some test
+ * files.
+ */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
   format: () => command('prettier --check --log-level warn --cache .'),
   lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),
@@ -57,7 +60,10 @@ for (const name of names.length ? names : Object.keys(steps)) {
 if (failed.length) process.exitCode = 1;
 console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll checks passed.');
 
-/** Builds only what the wanted browser tests need: the site, the sample apps. Installs WebKit for its test. */
+/**
+ * Builds the sample apps only if the wanted browser tests use them, and the site unless all these tests use the sample
+ * apps. Tries to install WebKit for its test.
+ */
 async function prepareFor(only: readonly string[]): Promise<void> {
   const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
   const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));

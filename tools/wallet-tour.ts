@@ -33,9 +33,7 @@ export interface Stop {
   readonly askedFee?: string;
 }
 
-/**
- * Makes an identity wallet on every chain, and pays a coin on three of them. The operator gives coins to new addresses.
- */
+/** Makes an identity wallet, and pays a coin on three of its chains. The operator gives coins to new addresses. */
 export async function walletTour(server: string): Promise<{ addresses: string[]; stops: Stop[] }> {
   const services = walletServices(server);
   const { mnemonic } = await services.get(MnemonicService).createMnemonic();

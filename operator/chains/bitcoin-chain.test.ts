@@ -20,7 +20,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Functions that turn the proxy's true answers into false ones. The keys are the beginnings of paths. */
+/** Functions that turn the proxy's true answers into false ones. The keys are beginnings of paths below /api/v2/. */
 let lies: Record<string, (truth: never) => unknown>;
 let asked: string[];
 beforeEach(() => {

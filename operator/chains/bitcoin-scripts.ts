@@ -12,7 +12,7 @@ export interface Output {
   readonly value: bigint;
 }
 
-/** The four kinds of scripts that wallets pay to. The group in `form` is the script's hash or key. */
+/** The kinds of scripts for which this chain has addresses. The group in `form` is the script's hash or key. */
 const KINDS = [
   { kind: 'p2pkh', form: /^76a914(.{40})88ac$/ },
   { kind: 'p2sh', form: /^a914(.{40})87$/ },

@@ -7,7 +7,7 @@ import type { EntityRegister } from './entities';
 /** On each chain, the secret of the account that customers pay to. It can be public: all coins here are worthless. */
 export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
 
-/** A chain of any family, as the operator uses it. */
+/** An internal chain, an EVM chain or Tron, as the operator uses it. */
 export interface OperatorChain {
   /** The operator's tag of the chain. */
   readonly name: string;
@@ -35,7 +35,7 @@ export interface OperatorChain {
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
   /** Accepts a signed transaction for the next block. Does nothing if the transaction waits already. */
   broadcast(transaction: unknown, now: number): unknown;
-  /** The state of an accepted transaction. Returns undefined once it has expired or failed in its block. */
+  /** The state of an accepted transaction. Undefined once it has expired, was replaced or has failed in its block. */
   receiptOf(id: string): Receipt | undefined;
 }
 
@@ -52,15 +52,15 @@ export interface ChainLedger {
   readonly lastBlock: Block;
   /** How many transactions the chain has. */
   readonly size: number;
-  /** Whether no transaction waits. The operator then makes no block, except on chains without this property. */
+  /** Whether no transaction waits, except held back ones. If so, the operator's timer makes no block. */
   readonly isIdle?: boolean;
-  /** Addresses whose transactions wait until the operator's page releases them. */
+  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
   readonly heldBack: Set<string>;
   balance(address: string, asset: string): bigint;
   holdings(address: string): { readonly asset: string; readonly amount: string }[];
   /** The whole supply of an asset. */
   total(asset: string): bigint;
-  /** Makes the next block from all waiting transactions that are not held back. */
+  /** Makes the next block from waiting transactions that are not held back. */
   forge(time: number): void | Promise<void>;
 }
 

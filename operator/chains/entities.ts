@@ -18,7 +18,7 @@ export interface Entity {
   readonly issueId: string;
 }
 
-/** The entities of an internal chain. */
+/** The entities of an internal chain that wallets show. */
 export interface EntityRegister {
   readonly magic: string;
   readonly chainName: string;
@@ -118,7 +118,7 @@ export function entityRegister(
   };
 }
 
-/** Whether wallets show an entity. The rights to make blocks are entities, too, but wallets do not show them. */
+/** Whether wallets show an entity. They hide destroyed ones and those of `RIGHTS`, such as the right to make blocks. */
 function isShown({ status, parent }: PossessionRow): boolean {
   return status !== 255 && !RIGHTS.includes(parent!);
 }

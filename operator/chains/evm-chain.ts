@@ -229,7 +229,7 @@ const generalGasOf = (recipient?: string) =>
 const nonceOf = ({ details }: OutsideRecord): number => Number((details as { nonce: string }).nonce);
 const rawOf = ({ extra }: OutsideRecord): string => (extra as { signTransData: string }).signTransData;
 
-/** How much of its sender's main asset a waiting transaction pays, fee included. */
+/** The most of its sender's main asset that a waiting transaction can cost, fee included. */
 const reservedBy = ({ asset, record }: StoredEntry<OutsideRecord>, main: string): bigint =>
   BigInt(record.fee) + (asset === main ? BigInt(record.value) : 0n);
 

@@ -113,7 +113,7 @@ describe.each([
     await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 
-    // A refusal names the minimum fee, with which the wallet repeats the transfer.
+    // A refusal names the minimum fee, so that the wallet can offer more at the next try.
     const { success, minFee } = await broadcast(await sender.transfer(recipient, '1000', { fee: '1' }));
     expect(success).toBe(false);
     const raised = await sender.transfer(recipient, '1000', { fee: String(Math.round(minFee! * 1.2)) });

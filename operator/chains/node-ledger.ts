@@ -7,7 +7,7 @@ import type { Block, ChainLedger } from './chain';
  * balance at once, but reaches the recipient with its block. Only gifts from the bank arrive at once.
  */
 export class NodeLedger implements ChainLedger {
-  /** Addresses whose transactions wait until the operator's page releases them. */
+  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
   readonly heldBack = new Set<string>();
   private forging?: Promise<unknown>;
 
@@ -59,7 +59,7 @@ export class NodeLedger implements ChainLedger {
 
   // Blocks
 
-  /** Whether no transaction waits for a block. The operator then makes no block. */
+  /** Whether no transaction waits for a block, except held back ones. If so, the operator's timer makes no block. */
   get isIdle(): boolean {
     return this.waiting().next().done === true;
   }

@@ -127,7 +127,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     this.store.run('DELETE FROM entry WHERE n = ?', n);
   }
 
-  /** Addresses whose transactions wait until the operator's page releases them. */
+  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
   readonly heldBack = new Set<string>();
 
   /** Makes the next block from all waiting transactions that are not held back. */

@@ -37,8 +37,8 @@ process.once('message', async ({ port, name, count, rate }: LoadTask) => {
   const { result: last } = await ask<{ height: number }>(`${PATH}/lastblock`);
   const heights = { applyBlockHeight: last.height, effectiveBlockHeight: last.height + 1000 };
 
-  // Signs all transfers before it sends the first. Amounts differ, because equal transfers would be the same
-  // transaction.
+  // Signs all transfers before it sends the first. Amounts differ, because equal transfers of the same second would be
+  // one transaction.
   const transfers: (Sent & { readonly body: string })[] = [];
   for (let n = 0; n < count; n++) {
     const { address: recipient } = accounts[(n + 1) % ACCOUNTS];

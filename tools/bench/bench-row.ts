@@ -1,4 +1,4 @@
-/** One comparison of `npm run bench`: our call against the bare library or JavaScript that does the same. */
+/** One comparison of `npm run bench`: our call against a simpler one, such as that of the bare library. */
 export interface BenchRow {
   readonly name: string;
   readonly ours: () => unknown;

@@ -7,7 +7,7 @@ import type { BenchRow } from './bench-row';
 
 const TRANSFERS = 1000;
 
-/** Compares the replay of a peer's block with only checking the signatures in it. */
+/** Compares the replay of a peer's block with only checking its transactions' signatures. */
 const chains = await Promise.all((['general', 'homeChain'] as const).map(rowOf));
 export const rows: readonly BenchRow[] = chains;
 

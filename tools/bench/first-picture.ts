@@ -9,7 +9,7 @@ import { buildSite } from '../build';
 import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
-// On an idle machine, a wallet's assets appear after 300 ms, and the first page on a new phone after 600 ms.
+// On an idle machine, a wallet's assets appear after about 300 ms, and the first page of a new user after about 600 ms.
 
 const PORT = 4690;
 const DATA = 'dist/bench';
@@ -27,7 +27,7 @@ const cheapPhone: BrowserContextOptions = {
 };
 
 await buildSite('test', `${DATA}/site`);
-// In a separate process, because the operator's native signatures would speed up other rows.
+// In a separate process, so that the operator's work doesn't delay the measuring.
 const operator = spawn(
   process.execPath,
   [
@@ -89,7 +89,7 @@ async function newPage(selector: string, differences: BrowserContextOptions = {}
   return page;
 }
 
-/** Opens the app, and waits until all animations have ended and the page is idle. */
+/** Opens the app, and waits until the page is idle and no animation runs, except endless ones. */
 async function openWhole(page: Page): Promise<void> {
   await open(page, ASSETS);
   await page.evaluate(async () => {

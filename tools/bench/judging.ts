@@ -6,7 +6,7 @@ import { forgetChecked } from '../../operator/node/native-signatures';
 import { fundedChain } from '../../operator/node/testing/funded-chain';
 import type { BenchRow } from './bench-row';
 
-/** Compares all checks of a transfer, on a node in memory, with only checking its signature. */
+/** Compares the checks of a transfer, on a node in memory, with only checking its signature. */
 const chains = await Promise.all((['general', 'homeChain'] as const).map(rowsOf));
 export const rows: readonly BenchRow[] = chains.flat();
 

@@ -68,7 +68,7 @@ const payment: PreparedPayment = {
   fee: payments.feeOf(chain, senderAddress, TRANSFER_FEES),
 };
 
-/** Does the same as a tap on "Confirm" in the last step of a payment. */
+/** Does the main work after a tap on "Confirm": checks the password, signs the payment and sends it. */
 async function confirm(): Promise<void> {
   const wallet = await wallets.getChainWalletInfoByChainAndAddress(chain, senderAddress);
   if (!(await wallets.verifyWalletPassword(wallet, password))) throw new Error('wrong password');

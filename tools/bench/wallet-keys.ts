@@ -21,7 +21,7 @@ async function ours(): Promise<void> {
   }
 }
 
-/** Makes one seed, and one derivation for each coin. */
+/** Makes one seed, one derivation for each outside coin, and one public key for each internal chain. */
 async function bare(): Promise<void> {
   const seed = await mnemonicToSeedWebcrypto(phrase);
   for (const type of Object.values(outsideCoins)) HDKey.fromMasterSeed(seed).derive(`m/44'/${type}'/0'/0/0`);

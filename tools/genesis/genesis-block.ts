@@ -153,7 +153,7 @@ class DevelopmentBlock {
     });
   }
 
-  /** Gives each account "forge" entities, which are the right to make blocks. */
+  /** Makes the factories "forge" and "share", and gives each account "forge" entities: the right to make blocks. */
   private generators(accounts: readonly Account[]): Transaction[] {
     const factory = (factoryId: string, entityPrealnum: string) => ({
       ...this.source,

@@ -1,4 +1,4 @@
-/** Finds fields of pages that templates can read and code can change. Without a decorator, a change isn't shown. */
+/** Finds fields of pages that templates can read and code can change, but that have no decorator to show changes. */
 export default {
   meta: {
     type: 'problem',

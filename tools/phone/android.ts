@@ -48,7 +48,7 @@ export async function completeAndroid(
 // The manifest
 
 const APPLICATION = {
-  // Keys stay on the phone: no backups, and since Android 12 no transfers to another phone.
+  // Keys stay on the phone: no backups, and no transfers to another phone (since Android 12, these need the rules).
   allowBackup: 'false',
   fullBackupContent: 'false',
   dataExtractionRules: '@xml/data_extraction_rules',

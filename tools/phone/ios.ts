@@ -92,8 +92,8 @@ function privacy(needs: readonly PluginNeeds[]): string {
 const plist = (content: Dictionary): string => `${build(content)}\n`;
 
 /**
- * Excludes the app's folders from backups at each start: there is no setting for it, and the system may forget the
- * mark.
+ * Adds code that excludes the app's folders from backups at each start: there is no setting for it, and the system may
+ * forget the mark.
  */
 function keepOutOfBackups(text: string): string {
   if (text.includes('isExcludedFromBackup')) return text;
