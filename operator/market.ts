@@ -48,7 +48,7 @@ export type Price = ExactFraction;
 /** Prices by the names of their coins, in the form that is sent and stored. */
 export type Prices = Readonly<Record<string, { readonly numerator: string; readonly denominator: string }>>;
 
-/** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so each normal swap changes them. */
+/** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so normal swaps change them. */
 export class Market {
   private readonly counters: Counters;
 
