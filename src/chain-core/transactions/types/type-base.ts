@@ -255,8 +255,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
 
   /**
    * Returns how much of the asset the transaction moves by the `moved` rule of its type; 0 if the type has none. The
-   * fee, taxes and carried transactions don't count. An acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of a
-   * single item.
+   * fee, taxes and carried transactions don't count. An acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of
+   * a single item.
    */
   getMoveAmount(
     transaction: TransactionOf<Key>,
