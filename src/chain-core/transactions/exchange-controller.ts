@@ -82,7 +82,7 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
     };
   }
 
-  /** Quotes 5% more than the minimum fee, because the digits of the fee make the transaction longer. */
+  /** Quotes 5% more than the minimum fee, because the digits of the real fee can make the transaction longer. */
   private minFeeOf<Records extends readonly object[]>(operation: Operation<Records>) {
     return async (
       transaction: Omit<ExchangeTransactionArgs, 'fee'>,

@@ -10,7 +10,8 @@ import type { RecordOf } from './types/type-rules';
  * All nodes must compute the same fees, which are in the smallest unit of the chain's main asset.
  */
 const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
-  // Grabs and signatures for a trust are free: the gift or trust pays for each of them, at the largest size.
+  // Grabs and signatures for a trust pay only for their blobs. The gift or trust pays for the rest of each of them, at
+  // the largest size.
   GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
@@ -53,7 +54,7 @@ export function feeOfBytes(byteLength: number, feePerByte: FractionLike): bigint
 }
 
 /**
- * The minimum fee that nodes accept.
+ * The minimum fee that nodes accept. Without a `key`, the fee for the size of the transaction, whatever its type.
  * @param byteLength the size of the signed transaction.
  * @param feePerByte the rate of a node that demands more than its chain.
  */

@@ -12,9 +12,9 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 import { proveCipherSecret } from './cipher-proofs';
 
-// How much of a gift each grab gets. All nodes compute the same amount from the gift and a random number, which depends
-// on the signature of the gift's block, so that nobody knows it earlier. Random shares are independent of each other:
-// together, they can exceed the gift, and the ledger refuses a grab if too little is left.
+// How much of a gift each grab gets. All nodes compute the same amount. Random shares depend on the signature of the
+// gift's block, so that nobody knows them earlier. They are independent of each other: together, they can exceed the
+// gift, and the ledger refuses a grab if too little is left.
 
 type Seeds = readonly (string | Uint8Array)[];
 
@@ -36,7 +36,7 @@ export function shareOf(
 }
 
 /**
- * Makes the asset of a grab for this gift.
+ * Makes the record of a grab for this gift.
  * @param grabSecret the secret of one of the gift's cipher keys, if it has any.
  */
 export function grabOf(
@@ -74,7 +74,10 @@ export function averageShare(amount: bigint, grabs: bigint): bigint {
   return amount / grabs || 1n;
 }
 
-/** At most twice the average. A larger random share is folded back into this range, which can give 0. */
+/**
+ * At most twice the average, or 1 if a gift has fewer units than grabs. A larger random share is folded back into this
+ * range, which can give 0.
+ */
 export function randomShare(amount: bigint, grabs: bigint, random: bigint): bigint {
   if (grabs === 1n) return amount;
   const average = amount / grabs;

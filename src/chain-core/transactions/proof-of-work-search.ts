@@ -36,7 +36,7 @@ export interface PowEvents {
 const STRETCH_MS = 10;
 
 /**
- * Sets the first nonce whose signature shows enough work, and signs the transaction with both keys. If no work is
+ * Searches for the first nonce whose signature shows enough work, and signs the transaction again. If no work is
  * needed, the nonce and the first signature stay as they are.
  */
 export async function searchNonce(

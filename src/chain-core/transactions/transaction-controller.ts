@@ -40,7 +40,7 @@ export interface SignatureTransactionArgs extends Pick<TransactionBodyOptions, '
   readonly newPaySecret: string;
 }
 
-/** Makes a wallet's everyday transactions, signed and in JSON, and quotes their fees. */
+/** Makes a wallet's everyday transactions, signed and in JSON, and quotes fees for most of them. */
 @Injectable('transactionController')
 export class TransactionController extends TransactionCreatorBase {
   createTransferTransactionJSON({
@@ -58,7 +58,10 @@ export class TransactionController extends TransactionCreatorBase {
     return twice(await this.calcLeastFee('TRANSFER_ASSET', body, this.transferAsset(assetInfo)));
   }
 
-  /** Registers the key of a new pay secret. If the account already has a pay secret, that one must sign, too. */
+  /**
+   * Makes a transaction that registers the key of a new pay secret. If the account already has a pay secret, that one
+   * must sign, too.
+   */
   async createSignatureTransactionJSON(
     secrets: TransactionSecrets,
     { newPaySecret, ...options }: SignatureTransactionArgs,

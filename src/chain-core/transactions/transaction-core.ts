@@ -102,7 +102,7 @@ export class TransactionCore {
     return this.types.forceGet(key) as unknown as TransactionTypeBase<Key>;
   }
 
-  /** @param type the full type, such as "RVLN-RAVELIN-AST-02". */
+  /** @param type such as "RVLN-RAVELIN-AST-02". Only the code at its end matters. */
   getTransactionFactoryFromType(type: string): TransactionTypeBase {
     ensure(this.baseHelper.isString(type), 'PROP_IS_REQUIRE', { prop: 'type', target: 'transaction' });
     const key = this.transactionHelper.keyOf(type);
@@ -149,7 +149,7 @@ export class TransactionCore {
   /**
    * Checks the transaction by the rules of its type, but not against the chain's state, and signs it. The second key
    * pair is that of the pay secret.
-   * @param powOptions starts a search for a proof of work, which later changes the nonce and the signatures of the
+   * @param powOptions starts a search for a proof of work, which can later change the nonce and the signatures of the
    * returned transaction.
    */
   async createTransaction<Key extends TransactionTypeKey>(
@@ -183,7 +183,7 @@ export class TransactionCore {
     return searchNonce(await this.transactionHelper.getTpowHelper(), ...work);
   }
 
-  /** Nobody awaits the search, so a failure is logged. */
+  /** Nobody awaits the search, so an error that it throws is logged. */
   private async startWork(...work: Parameters<PowCalculator>): Promise<void> {
     const [, { calculator }] = work;
     try {

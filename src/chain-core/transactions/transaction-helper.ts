@@ -33,7 +33,7 @@ const unlisted: readonly string[] = [
   'UNSTAKE_ASSET',
 ] satisfies TransactionTypeKey[];
 
-/** Functions for transactions of any type, which all parts of the chain core and its hosts call. */
+/** Functions for transactions of any type, for the chain core and its hosts. */
 @Injectable('transactionHelper', { dependencies: ['config', BaseHelper, ModuleStroge] })
 export class TransactionHelper extends TypeStrings {
   /** If a host sets this to false, a forbidden type only causes a warning. */
@@ -150,7 +150,7 @@ export class TransactionHelper extends TypeStrings {
   readonly genesisGenerators = this.genesisDelegates.bind(this);
 
   /**
-   * The id under which a stake is frozen. Its owner chooses it, and it is unique only among the stakes of this owner.
+   * The id under which a stake is frozen. Its owner chooses it, and other owners can choose the same.
    */
   getStakeSaveId(stakeId: string): string {
     return stakeId;
@@ -176,7 +176,7 @@ export class TransactionHelper extends TypeStrings {
   // Fees: the rules are in `fees.ts`
 
   /**
-   * Too low for the two `…_MULTI_ALL` types: blocks demand this fee once per entry of their lists.
+   * Too low for the two `…_MULTI_ALL` types, which must pay their size once for each entry of their lists.
    * @param byteLength the size of the signed transaction.
    */
   calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
@@ -287,7 +287,7 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Makes the asset of a grab for this gift.
+   * Makes the record of a grab for this gift.
    * @param grabSecret the secret of one of the gift's cipher keys, if it has any.
    */
   async generateGrabAsset(
@@ -318,7 +318,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Where to look for the gift, trust or offer that a transaction answers: at all heights, because it can have any age.
+   * Where to look for an earlier transaction, such as the gift that a grab answers: at all heights, because it can have
+   * any age.
    */
   calcTransactionQueryRange(height: number): HeightRange {
     return { start: 1, end: height };

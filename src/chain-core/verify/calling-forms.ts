@@ -50,7 +50,7 @@ export class DelegateChainVerifier<Key extends TransactionTypeKey> extends Trans
 /** Account records by address. `verify` writes the changed balances into them. */
 export type AccountInfoMap = Record<string, AccountInfo>;
 
-/** The verifier for hosts of home chains. Transactions that must see each other's changes need the same map. */
+/** The verifier for hosts of home chains. Transactions that must see each other's payments need the same map. */
 export class HomeChainVerifier<Key extends TransactionTypeKey> extends TransactionLogicVerifierBase<Key> {
   /** @param _isListened is ignored. @param emitter gets each event of the transaction after its check has passed. */
   async verify(

@@ -7,7 +7,7 @@ export function* certificatesIn({ record, carried }: Transaction): Iterable<stri
   for (const inner of carried) yield* certificatesIn(inner);
 }
 
-/** Reads the height of the issue from an id like "120:diploma", or just "120". NaN if the id has none. */
+/** Reads the height of the issue from an id like "120:diploma", or just "120". NaN for an id like "diploma". */
 export function issueOf(certificateId: string) {
   const issuedAt = Number(certificateId.split(':', 1)[0]);
   return { issuedAt, prop: `CertificateId on chain height ${issuedAt}`, target: 'issueCertificate' };

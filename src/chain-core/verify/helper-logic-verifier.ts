@@ -33,7 +33,7 @@ export type Possession = (typeof possessions)[number];
 
 type Config = Pick<ChainConfig, 'magic' | 'assetType'>;
 
-/** The lookup of everything that has an id, by the id's name in refusals. */
+/** The lookups of assets, holdings and factories, by the name of their id in refusals. */
 const existing = {
   assetType: { lookup: 'getAsset', missing: 'NOT_EXIST', errorId: undefined },
   dappid: { lookup: 'getDApp', missing: 'DAPPID_IS_NOT_EXIST', errorId: 'DAPPID_NOT_EXIST' },

@@ -43,7 +43,10 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     return TransactionErrorId[this.generation][name];
   }
 
-  /** Judges a transaction inside this one, on top of the changes so far. With `takesEffect`, its own changes stay. */
+  /**
+   * Judges a transaction that this one contains or releases, on top of the changes so far. With `takesEffect`, its own
+   * changes stay.
+   */
   async judgeCarried(
     carried: TransactionOf<TransactionTypeKey>,
     takesEffect = true,
@@ -72,7 +75,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
   }
 
   /**
-   * Refuses a transaction that would take effect twice. The body's checks miss this: they don't see what a promise
+   * Refuses a transaction that would take effect twice. The body's checks can miss this: they don't see what a promise
    * holds.
    */
   checkOnce({ signature }: Transaction): void {

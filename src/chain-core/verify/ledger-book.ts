@@ -140,7 +140,7 @@ export class LedgerBook implements Answers {
     this.change(lookup, ids, entry);
   }
 
-  /** Yields all changes of one kind, those of inner transactions first. */
+  /** Yields all changes of one kind: those of this book, then those of the books below. */
   *changed(kind: Change['kind']): Iterable<Change> {
     for (const change of this.changes.values()) if (change.kind === kind) yield change;
     if (this.below) yield* this.below.changed(kind);
@@ -237,7 +237,7 @@ export class LedgerBook implements Answers {
     return this.read('readAccount', [address], () => this.source.readAccount(address, this.height));
   }
 
-  /** True only at the first call with these ids, for what may happen only once. */
+  /** Whether this is the first call with these ids for this book and those below. For what may happen only once. */
   isFirst(...ids: readonly string[]): boolean {
     const isKnown = this.findChange(keyOf('once', ids));
     this.change('once', ids, true);

@@ -48,7 +48,7 @@ export class TransactionLogicVerifierCore {
   ) {}
 
   /**
-   * Runs all checks of a transaction for a block, except those of its body, signatures and proof of work. Throws the
+   * Checks whether a block can contain the transaction, but not its body, signatures and proof of work. Throws the
    * first refusal. Works for every chain and every type.
    * @param blockTime the block's timestamp, if there is one already.
    */
@@ -63,14 +63,14 @@ export class TransactionLogicVerifierCore {
     return this.verifiers.forceGet(key);
   }
 
-  /** @param type in full: "RVLN-RAVELIN-AST-02". */
+  /** @param type such as "RVLN-RAVELIN-AST-02". Only the code at its end matters. */
   getTransactionLogicVerifierFromType(type: string): TransactionLogicVerifierBase {
     const key = this.transactionCore.transactionHelper.keyOf(type);
     ensure(key && this.isJudged(key), 'INVALID_BASE_TYPE', { base_type: baseTypeOf(type) });
     return this.getTransactionLogicVerifier(key);
   }
 
-  /** @param code the last part of a type: "AST-02". */
+  /** @param code the end of a type, such as "AST-02". */
   getTransactionLogicVerifierFromBaseType(code: string): TransactionLogicVerifierBase {
     return this.getTransactionLogicVerifierFromType(`--${code}`);
   }

@@ -85,8 +85,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * Runs all checks of a host: repetition, fee, size of blobs, second answers and number of new delegates, then
-   * `judgeBy`. Transactions inside this one must pass the same checks.
+   * Checks repetition, fee, size of blobs, second answers and number of new delegates, then calls `judgeBy`. Carried
+   * transactions must pass the same checks.
    */
   async judgeAll(transaction: TransactionOf<Key>, height: number, blockTime?: number): Promise<void> {
     await this.checkRepeatInBlockChainTransaction(transaction, height);
@@ -206,9 +206,9 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     });
   }
 
-  // Checks that hosts also call separately
+  // Checks that hosts can call separately
 
-  /** @param participation of the sender, which decides how much work the transaction needs. */
+  /** @param participation of the sender. The higher it is, the less work the transaction needs. */
   async checkTransactionPowOfWork(
     { senderId, signature }: Transaction,
     height: number,
@@ -230,7 +230,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * Refuses more new delegates than a round may get. The first round also has room for those of the genesis block.
+   * Refuses more new delegates than a round may get. Until its last block, the first round also has room for those of
+   * the genesis block.
    * @param added how many the transaction registers, with those inside it.
    */
   async checkRegisterDelegateQuota(
@@ -259,13 +260,13 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     await this.checkRegisterDelegateQuota(height, undefined, added);
   }
 
-  /** Refuses new certificates whose id begins with a lower height ("120:diploma"). Ids without a height pass. */
+  /** Refuses new certificates whose id begins with a lower height ("120:diploma"). An id like "diploma" passes. */
   checkCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.checkOnChainHeight(id, height);
   }
   checkOnChainHeight(certificateId: string, height: number): void {
     const { prop, target, issuedAt } = issueOf(certificateId);
-    // An id without a height gives NaN, and passes.
+    // An id like "diploma" gives NaN, and passes.
     ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 
@@ -280,8 +281,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * Names what only one transaction at a time may claim or answer, such as a DApp's id. Hosts don't judge two
-   * transactions at once that have a name in common.
+   * Names what only one transaction at a time may claim or answer, such as a DApp's id. A host must not judge two
+   * transactions at once if they have a name in common.
    */
   getLockData(transaction: TransactionOf<Key>): string[] {
     const keys = this.rules.locks?.(transaction.record as ModelOf<Key>, transaction) ?? [];

@@ -39,7 +39,7 @@ export const sender: Account = { address: senderId, publicKeyBuffer: publicKey }
 export const recipientId = 'bHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
 export const tax = { taxCollector: 'bNScoDzZZXbKVtANStZRcwDN4rbHaxmvYY', taxAssetPrealnum: '3' };
 
-/** The signature of any other transaction. */
+/** A well-formed signature, for any transaction whose real one does not matter. */
 export const signature = '0a'.repeat(64);
 
 /** Replaces fields of the body. `chain` is the general one by default. */

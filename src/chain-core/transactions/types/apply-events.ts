@@ -6,7 +6,7 @@ import type { Tax } from './holdings';
 
 /**
  * Applying a transaction changes nothing by itself. It emits events in a fixed order, beginning with the fee, and the
- * listeners check and store the changes. An `amount` has a sign ("-5" for a debit), the `sourceAmount` beside it never
+ * listeners check and store the changes. The `amount` of a debit has a sign ("-5"), the `sourceAmount` beside it never
  * has one. A `frozenId` is usually the signature of the transaction that froze something.
  */
 export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
@@ -28,7 +28,7 @@ export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[
 
 type Spellings = Readonly<Partial<Record<GenerationName, string>>>;
 
-/** Events that have other names on the home chain or on Dunmore. */
+/** Events that have other names on the home chain or on Dunmore, besides those that `spelled` changes. */
 const spellings: Readonly<Partial<Record<ApplyEventName, Spellings>>> = {
   issueDApp: { homeChain: 'issueDAppid', dunmore: 'issueDAppid' },
   frozenDApp: { homeChain: 'frozenDAppid', dunmore: 'frozenDAppid' },

@@ -11,7 +11,7 @@ type Verify = (value: unknown) => void;
 
 const target = 'applyResult';
 
-/** Events that only debit an account. "asset" can debit or credit, all other events credit. */
+/** Events whose `amount` always has a minus sign. That of "asset" can have one, those of all other events never do. */
 const debits: readonly ApplyEventName[] = ['fee', 'frozenAsset', 'destroyMainAsset'];
 
 /** Checks the fields of the events of a host's own transactions, because listeners rely on them. */

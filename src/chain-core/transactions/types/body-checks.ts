@@ -159,7 +159,10 @@ export class BodyChecks {
     });
   }
 
-  /** Requires the tax of an entity, which is paid at each change of its owner. Refuses a tax on anything else. */
+  /**
+   * Requires the tax of an entity, which is paid at each change of its owner. Refuses a tax on anything else, unless
+   * `isStrayTolerated`.
+   */
   checkTaxOf(
     item: Pick<Item, 'parentAssetType' | 'taxInformation'>,
     target: string,
@@ -170,7 +173,7 @@ export class BodyChecks {
     ensure(!tax || isStrayTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
   }
 
-  /** Early transactions on Dunmore's main net have taxes on any item, without effect. */
+  /** Early transactions on Dunmore's main net can have taxes on any item, without effect. */
   toleratesStrayTax({ applyBlockHeight }: TransactionBody): boolean {
     return applyBlockHeight <= this.configHelper.lastLaxHeight;
   }

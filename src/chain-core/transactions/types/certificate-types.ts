@@ -3,8 +3,8 @@ import { STATUS } from '#chain-core/model/statuses';
 import type { TypeTable } from './type-rules';
 
 /**
- * Types that issue and destroy certificates. A new certificate belongs to the recipient. Its possessor can destroy it,
- * and then the recipient is the account that issued the certificate.
+ * Types that issue and destroy certificates. A new certificate belongs to the recipient. Only its possessor can destroy
+ * it, and then the recipient is the account that issued the certificate.
  */
 export const certificateTypes = {
   ISSUE_CERTIFICATE: {

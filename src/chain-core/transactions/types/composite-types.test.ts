@@ -29,7 +29,7 @@ const home = await sign('TRANSFER_ASSET', homeCoins, onHomeChain);
 const forged = { ...one.toJSON(), fee: '8' };
 const promise = (await sign('PROMISE', { transaction: one })).toJSON();
 
-/** Nested promises, with wrong signatures. */
+/** Nested promises. Only the innermost one has a valid signature. */
 function promises(depth: number): object {
   return { ...promise, asset: { promise: { transaction: depth > 1 ? promises(depth - 1) : one } } };
 }

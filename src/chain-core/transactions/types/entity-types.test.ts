@@ -18,7 +18,7 @@ type Key = 'ISSUE_ENTITY_FACTORY' | 'ISSUE_ENTITY_FACTORY_V1' | keyof ReturnType
 
 const { taxCollector: possessor } = tax;
 
-/** A valid record of each type for entities. */
+/** A valid record of each type that issues or destroys entities. */
 function ofFactory(source: object, factory: object) {
   const entity = {
     ...source,

@@ -112,7 +112,7 @@ export const entityTypes = {
       const { entityId, entityFactory, transactionSignature } = record;
       const { isValidEntityId, isValidTransactionSignature } = this.baseHelper;
       const target = this.recordName;
-      // Dunmore's nodes name the wrong record in these two messages, and peers compare the texts.
+      // Dunmore's nodes name the wrong record in the messages of two checks. The texts must stay the same.
       const ids = this.generation === 'dunmore' ? 'destoryAssetAsset' : target;
       this.checkOwnSource(record);
       this.checkField(entityId, isValidEntityId, 'entityId', ids);

@@ -43,7 +43,7 @@ async function changesOf(...args: Parameters<typeof exchange>): Promise<[event: 
   return samples.changesOf(...exchange(...args));
 }
 
-/** Writes "unfrozenEntity sender > recipient" or "asset sender -5 COIN". */
+/** Writes a change such as "unfrozenEntity sender > recipient" or "asset sender -5 COIN". */
 function describeChange([event, { address, possessorAddress, amount, assetInfo }]: [string, Info]): string {
   const change = possessorAddress
     ? `> ${names[possessorAddress]}`

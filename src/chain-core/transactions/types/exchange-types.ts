@@ -91,8 +91,8 @@ export const exchangeTypes = {
       await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, 'beExchangeSpecialAsset');
     },
     /**
-     * All nodes apply the amount first, then the special item. An account that takes back its own offer doesn't pay:
-     * the wanted item belongs to somebody else.
+     * All nodes apply the amount first, then the special item. An account that takes back its own offer doesn't pay: a
+     * wanted special item belongs to somebody else.
      */
     *changes(acceptance, parties) {
       const { offered, wanted } = sidesOfSpecialAcceptance(acceptance);
@@ -227,7 +227,7 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
 
 /**
  * Rules for acceptances. The recipient is the account that made the offer. Amounts are those taken and paid, and can be
- * 0: then an offered holding is returned, and a wanted item isn't handed over.
+ * 0: then an offered holding is returned (except on Dunmore), and a wanted item isn't handed over.
  */
 function accepting<Acceptance>(
   sidesOf: (acceptance: Acceptance) => Sides,

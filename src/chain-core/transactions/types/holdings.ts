@@ -16,7 +16,7 @@ export type Tax = JsonOf<TaxInformationModel>;
 
 export interface HoldingKind {
   readonly word: HoldingWord;
-  /** The field with the holding's id in events. Transactions call this field `assetType`. */
+  /** The name of the field with the holding's id in events. An `Item` has the id in `assetType`. */
   readonly id: 'dappid' | 'name' | 'entityId' | 'certificateId';
   readonly validator: 'isValidDAppId' | 'isValidLocationName' | 'isValidEntityId' | 'isValidCertificateId';
   /** The events for a holding that is frozen, released, or handed over. */

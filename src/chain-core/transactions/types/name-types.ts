@@ -76,7 +76,7 @@ export const nameTypes = {
   },
 } satisfies TypeTable;
 
-/** Checks the format of the source, but doesn't compare it with this chain. */
+/** Checks the name and the format of its source, but doesn't compare the source with this chain. */
 function verifyNamed(
   checks: TransactionTypeBase,
   record: JsonOf<SetLnsManagerModel>,

@@ -14,7 +14,7 @@ export const trustTypes = {
       const target = 'trustAsset';
       verifyTrust(this, trust, senderId, recipientId!);
       const { trustees } = trust;
-      // `verifyTrust` only counts: a trustee who is named twice could hide that the sender or the recipient is missing.
+      // `verifyTrust` only counts the trustees: one who is named twice could hide that another is missing.
       const isSender = { prop: 'trustees', value: `senderId ${senderId}`, target };
       ensure(trustees.includes(senderId), 'SHOULD_INCLUDE', isSender);
       const isRecipient = { prop: 'trustee', value: `recipientId ${recipientId}`, target };
@@ -29,8 +29,8 @@ export const trustTypes = {
   },
 
   /**
-   * Names the sender and the recipient of the trust, and copies the trust. The ledger compares them with the trust
-   * itself.
+   * Names the sender and the recipient of the trust, and copies the trust. The ledger refuses names and copies that are
+   * wrong.
    */
   SIGN_FOR_ASSET: {
     recipient: 'required',

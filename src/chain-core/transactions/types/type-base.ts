@@ -54,7 +54,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.decode(transaction.getBytes()) as TransactionOf<Key>;
     } catch (error) {
-      // A part is missing. The checks throw an error that names it.
+      // Usually, a part is missing. Then the checks throw an error that names it.
       await this.verify(transaction);
       throw asRefusal(error);
     }
@@ -151,9 +151,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /**
-   * Checks the proof in an answer to a gift or offer with cipher keys: the answer's sender must have the secret of one
-   * of these keys.
-   * @param keys undefined if the answer contains no copy of the gift or offer.
+   * Checks the proof in an answer to a gift or offer. If that has cipher keys, the answer's sender must have the secret
+   * of one of them.
+   * @param keys undefined if the answer contains no copy of the gift or offer. Then the ledger knows the keys.
    * @param malformed the error for a malformed proof.
    */
   async verifyCipherProof(
@@ -195,8 +195,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   // Applying
 
   /**
-   * Emits all events in order, then waits for all listeners together. If a listener refuses the fee, the other events
-   * still follow; after any other event that throws synchronously, no more events are emitted.
+   * Emits the events in order, then waits for all listeners together. Only the events of a host's own type can come
+   * later. If a listener refuses the fee, the other events still follow; after most other events whose listener throws
+   * synchronously, none do.
    */
   async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
     const handled: unknown[] = [];
@@ -208,7 +209,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     await Promise.all(handled);
   }
 
-  /** Emits one event for each item that is read, and yields what its listeners return. */
+  /** Emits the events while the caller reads the items, and yields what the listeners return. */
   private *start(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Iterable<unknown> {
     const emit = ([name, applyInfo]: ApplyStep) => {
       const type = spelledEvent(name, this.generation);
@@ -253,8 +254,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /**
-   * Returns how much of the asset the transaction moves, without the fee and without carried transactions. An
-   * acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of a single item.
+   * Returns how much of the asset the transaction moves by the `moved` rule of its type; 0 if the type has none. The
+   * fee, taxes and carried transactions don't count. An acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of
+   * a single item.
    */
   getMoveAmount(
     transaction: TransactionOf<Key>,

@@ -16,7 +16,7 @@ import type { TransactionTypeBase } from './type-base';
 export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   /** Returns the value for `storageKey`, if it isn't a field of the record itself. */
   storageValue?(record: RecordOf<Key>): string;
-  /** The record's name in error messages, if it differs from its own name. */
+  /** The name that the error for a missing record shows, if it differs from the record's own name. */
   readonly recordLabel?: string;
   verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
   /** The reason in the home chain's events about frozen amounts. */
@@ -36,11 +36,14 @@ export interface Parties {
   readonly recipientId: string;
 }
 
-/** The rules for the common fields, which are checked first. */
+/** The rules for the common fields. Most are checked before the record. */
 export interface Frame {
   /** 'up to the host' switches off all these checks, for the type that hosts define themselves. */
   readonly recipient: 'none' | 'required' | 'other than the sender' | 'up to the host';
-  /** The transaction's range can limit who may answer it, in gifts and offers. All other types have an empty range. */
+  /**
+   * The transaction's range can limit who may answer it, in gifts and offers. All other types have an empty range,
+   * except the hosts' own.
+   */
   readonly range?: 'any';
   /** The transaction must contain a DApp id. */
   readonly namesDApp?: boolean;

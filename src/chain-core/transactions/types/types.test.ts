@@ -20,7 +20,7 @@ import type { ApplyEmitter, ApplyTransactionEvent } from './apply-events';
 
 const { publicKey } = samples.senderKeypair;
 
-/** A valid asset of each type. */
+/** Valid assets, by type. */
 function assets(sourceChainName: string, sourceChainMagic: string) {
   const source = { sourceChainName, sourceChainMagic };
   const dapp = { ...source, dappid: 'ABCDEFG8', type: 0, purchaseAsset: '100' };

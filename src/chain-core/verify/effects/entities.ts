@@ -75,7 +75,7 @@ export const entityEffects = {
     book.write('getEntity', [sourceChainMagic, entityId], { ...entity, status: STATUS.GONE });
   },
 
-  /** Refuses a tax that differs from the one set when the entity was issued. */
+  /** Refuses a tax that differs from the one set when the entity was issued, except in Dunmore's early blocks. */
   async payTax({ sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation }, judgment) {
     const { verifiers, book, config, height } = judgment;
     const isJudged = height > config.lastLaxHeight;

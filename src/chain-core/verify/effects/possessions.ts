@@ -147,7 +147,10 @@ function checkParty({ kind, possession, judgment }: Tested, party: 'senderId' | 
   });
 }
 
-/** The fields that events have for every kind. The field of the id differs: `Kind.id` is its name. */
+/**
+ * The fields that events have for every kind. The field of the id differs: `Kind.id` is its name. Events that freeze
+ * something lack `possessorAddress`.
+ */
 interface PossessionInfo {
   readonly address: string;
   readonly sourceChainName: string;

@@ -69,7 +69,7 @@ export function mustMatch({ config, height }: Judgment): boolean {
 
 // Copies
 
-/** Compares a copy with its original. Refusals show what `detail` returns. */
+/** Compares a copy with its original. Refusals of different values show what `detail` returns. */
 export class Comparison<T extends object> {
   constructor(
     readonly original: T,
@@ -87,7 +87,7 @@ export class Comparison<T extends object> {
     this.check(names.every((name) => this.original[name] === this.copy[name]));
   }
 
-  /** Refuses a field that only one of them has, or whose `members` differ. */
+  /** Refuses a field that only one of them has, or that differs. Of a record, only the `members` are compared. */
   sameOptional(name: keyof T & string, members: readonly string[] = [], missing?: 'PROP_IS_REQUIRE'): void {
     const [original, copy] = [this.original[name], this.copy[name]] as unknown[];
     const detail = { prop: name, target: this.place };

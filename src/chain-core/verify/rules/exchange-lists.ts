@@ -102,7 +102,7 @@ function checkPriceOfSome(
     checkPaid(`beExchangeAsset.${prop}`, paid, BigInt(price), 'beExchangeAnyMulti');
 }
 
-/** For acceptances that take everything that is offered, and pay everything that is wanted. */
+/** For acceptances that take everything that is offered, and pay everything that is wanted. Own offers cost nothing. */
 export function matchMultiAll(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI_ALL'>,
@@ -199,7 +199,7 @@ function compareLists(
   });
 }
 
-/** The fields that refusals show if an item's rate or tax differs. */
+/** The fields that refusals of `BE_EXCHANGE_ANY_MULTI` show if an item's rate or tax differs. */
 function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
   return {
     toExchangeSource: sourceChainMagic,

@@ -126,7 +126,8 @@ async function checkAuthority(judgment: Judgment, authority: DocumentSignature):
 }
 
 /**
- * Refuses an account that has more than the main asset and certificates: the migration freezes the account for good.
+ * Refuses an account that has frozen amounts, other assets, or possessions except certificates: the migration freezes
+ * the account for good.
  */
 async function checkLeavesNothing(judgment: Judgment): Promise<void> {
   const { book, transaction } = judgment;
@@ -136,7 +137,7 @@ async function checkLeavesNothing(judgment: Judgment): Promise<void> {
   await checkPossessions(judgment, senderId, 'isCertApplicantOrPossessor');
 }
 
-/** Refuses a certificate for less than the whole balance. @param fee that the sender still has to pay. */
+/** Refuses a certificate for any amount but the whole balance. @param fee that the sender still has to pay. */
 async function checkTakesAll(
   { book, mainAsset, transaction }: Judgment,
   { body }: MigrateCertificate,

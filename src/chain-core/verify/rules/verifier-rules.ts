@@ -24,7 +24,7 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   readonly recipient?: Check<Key>;
   /** Runs after all effects. For example, it judges the transactions inside this one. */
   readonly outcome?: Check<Key>;
-  /** Names and ids that the transaction claims. Hosts don't judge two transactions at once if both claim the same. */
+  /** Names of what the transaction claims. See `TransactionLogicVerifierBase.getLockData`. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
   /** Set if an account may answer the same transaction only once. The two texts appear in the refusal. */
   readonly answersOnce?: { readonly action: string; readonly answered: string };
@@ -33,8 +33,8 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
 }
 
 /**
- * All checks of a transaction, in the order of each generation: callers see the first refusal. Those that
- * `VerifierRules` lacks are the same for every type.
+ * The checks of `TransactionLogicVerifierBase.judge`, in the order of each generation: callers see the first refusal.
+ * Those that `VerifierRules` lacks are the same for every type.
  */
 const order = {
   general: ['entryFees', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],
