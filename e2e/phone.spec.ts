@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { phone } from '#wallet/testing/phone';
-import { createLockedWallet, enterPassword } from './support/locked-wallet';
+import { enterPassword, switchLock } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
 import { actAsPhone, sendEvent } from './support/phone-bridge';
 
@@ -55,7 +55,8 @@ test('users can try again after a badly read fingerprint; fingerprints added lat
 }) => {
   const own = phone();
   await actAsPhone(page, own);
-  await createLockedWallet(page);
+  await createWallet(page);
+  await switchLock(page, true);
   const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
   await byFinger.click();
   await expect(byFinger).toBeChecked();
@@ -84,7 +85,8 @@ test('a returning app scans the face only once it is active: iPhones refuse that
 }) => {
   const own = phone();
   const calls = await actAsPhone(page, own);
-  await createLockedWallet(page);
+  await createWallet(page);
+  await switchLock(page, true);
   const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
   await byFinger.click();
   await expect(byFinger).toBeChecked();

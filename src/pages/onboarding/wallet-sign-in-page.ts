@@ -6,6 +6,7 @@ import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { ToastPlugin } from '#shell/device/feedback';
+import { onPhone } from '#shell/device/phone';
 import { BackButtonService } from '#shell/framework/back-button';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -71,6 +72,12 @@ export class WalletSignInPage extends PageBase {
   @PageBase.OnInit()
   protected hideSplashScreen(): void {
     void SplashScreenPlugin.hide();
+  }
+
+  /** Lets users of a browser type at once. On phones, the keyboard would cover half of the page. */
+  @PageBase.AfterViewInit()
+  protected focusPassword(): void {
+    if (!onPhone) this.hostElement.querySelector('input')?.focus();
   }
 
   @PageBase.OnInit()

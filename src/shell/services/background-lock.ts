@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { distinctUntilChanged } from 'rxjs';
 import { AppPlugin } from '#shell/device/app';
 import { takeBackSecret } from '#shell/device/clipboard';
+import { onPhone } from '#shell/device/phone';
 import { Environment } from '#shell/framework/environment';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
@@ -15,7 +16,10 @@ const SIGN_IN = 'wallet/wallet-sign-in';
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Asks for the password again when the app has been in the background for long. */
+/** Milliseconds between two looks at the clocks, and so the longest time that a laptop stays unlocked after its sleep. */
+const TICK_MS = 1000;
+
+/** Asks for the password again when the app has been in the background for long, or the computer has slept. */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
   private readonly injector = inject(Injector);
@@ -26,6 +30,7 @@ export class BackgroundLock {
   async watch(): Promise<void> {
     // When the app starts, it opens the sign-in page by itself.
     this.unlockRequests.subscribe(() => this.nav.url && void this.lock());
+    if (!onPhone) this.watchSleep();
     let left = readClocks();
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
       const now = readClocks();
@@ -33,6 +38,17 @@ export class BackgroundLock {
       if (isPaused) left = now;
       else if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
     });
+  }
+
+  /** Browsers report no absence if a laptop sleeps with the app in front. But then, timers run late. */
+  private watchSleep(): void {
+    let last = readClocks();
+    setInterval(() => {
+      const now = readClocks();
+      const isLate = now.some((time, clock) => time - last[clock]! - TICK_MS >= this.longestAbsence);
+      last = now;
+      if (isLate) void this.lock();
+    }, TICK_MS);
   }
 
   private readonly lock = singleFlight(async (): Promise<void> => {

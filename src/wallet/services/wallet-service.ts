@@ -34,7 +34,7 @@ import { WalletAutoTaskService } from './wallet-auto-task-service';
 export type { ActiveWallet };
 /** The identity wallet with its wallet on each chain, without secrets: pages fetch a phrase when they need it. */
 export type PublishedWalleter = PublicWalleter & { readonly chainList: readonly ChainWallet[] };
-export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips'> & {
+export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips' | 'passwordLock'> & {
   readonly password: string;
 };
 /** A wallet to import; its address comes from the phrase or key. */
