@@ -16,7 +16,7 @@ const SIGN_IN = 'wallet/wallet-sign-in';
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Milliseconds between two looks at the clocks, and so the longest time that a laptop stays unlocked after its sleep. */
+/** Milliseconds between two looks at the clocks: for so long, a laptop may stay unlocked after its sleep. */
 const TICK_MS = 1000;
 
 /** Asks for the password again when the app has been in the background for long, or the computer has slept. */
@@ -30,25 +30,19 @@ export class BackgroundLock {
   async watch(): Promise<void> {
     // When the app starts, it opens the sign-in page by itself.
     this.unlockRequests.subscribe(() => this.nav.url && void this.lock());
-    if (!onPhone) this.watchSleep();
-    let left = readClocks();
+    let seen = readClocks();
+    const look = () => {
+      const now = readClocks();
+      const absences = now.map((time, clock) => time - seen[clock]!);
+      seen = now;
+      if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
+    };
+    // If a laptop sleeps with the app in front, browsers report no absence. But timers stop.
+    if (!onPhone) setInterval(() => document.hidden || look(), TICK_MS);
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
-      const now = readClocks();
-      const absences = now.map((time, clock) => time - left[clock]!);
-      if (isPaused) left = now;
-      else if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
+      if (isPaused) seen = readClocks();
+      else look();
     });
-  }
-
-  /** Browsers report no absence if a laptop sleeps with the app in front. But then, timers run late. */
-  private watchSleep(): void {
-    let last = readClocks();
-    setInterval(() => {
-      const now = readClocks();
-      const isLate = now.some((time, clock) => time - last[clock]! - TICK_MS >= this.longestAbsence);
-      last = now;
-      if (isLate) void this.lock();
-    }, TICK_MS);
   }
 
   private readonly lock = singleFlight(async (): Promise<void> => {
