@@ -1,9 +1,9 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
-import { signIn } from './support/locked-wallet';
+import { enterPassword, leaveFor, signIn } from './support/locked-wallet';
 import { giveAssets } from './support/many-assets';
-import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { openMintTab } from './support/order-form';
 import { pullDown, pullUntil } from './support/touch';
 
@@ -139,6 +139,8 @@ test('each window pays from the wallet that it shows', async ({ page, context })
   await signIn(otherWindow);
   await switchWallet(otherWindow, 'RVLN');
   await page.bringToFront();
+  await leaveFor(page, 61_000);
+  await enterPassword(page, PASSWORD);
   await expect(home(page).getByRole('heading', { name: 'PWZ' })).toBeVisible();
   await home(page).getByRole('button', { name: 'Transfer' }).click();
   await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
