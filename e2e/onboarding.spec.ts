@@ -264,13 +264,37 @@ test.describe('the lock', () => {
     await expect(page.getByText('from a comic')).toBeVisible();
     await expect(button(page, 'Use fingerprint')).toBeHidden();
 
-    await passwordField(page).fill('wrong-horse');
-    await button(page, 'Unlock').click();
+    await expect(passwordField(page)).toBeFocused();
+    await page.keyboard.type('wrong-horse\n');
     await expect(page.getByText('Password inout error')).toBeVisible();
     await page.goBack();
     await expect(page).toHaveURL(/wallet-sign-in/);
 
     await signIn(page);
+  });
+
+  test('can be switched off with the password; going back during the check changes nothing', async ({
+    page,
+  }) => {
+    await createWallet(page);
+    await page.getByRole('tab', { name: 'Me' }).click();
+    await button(page, 'Application lock').click();
+    const lock = page.getByRole('switch', { name: 'Wallet password' });
+    await lock.click();
+    await passwordField(page).fill(PASSWORD);
+    const resume = await pauseHashing(page);
+    await button(page, 'Unlock').click();
+    await expect(page.locator('[data-hashing]')).toHaveCount(1);
+    await button(page, 'Back').click();
+    await expect(passwordField(page)).toHaveCount(0);
+    await resume();
+    await page.waitForTimeout(500); // a second step back would have ended by then
+    await expect(lock).toBeChecked();
+
+    await page.goBack();
+    await switchLock(page, false);
+    await page.reload();
+    await expect(page.getByTestId('assets')).toBeVisible();
   });
 
   test('opens with the fingerprint, unless the phone refuses fingerprints after too many failures', async ({

@@ -108,6 +108,7 @@ export class WalletSignInPage extends PageBase {
         return await ToastPlugin.show($localize`:@@signIn.wrongPassword: Password inout error`);
       }
       if (this.isOnlyPwd) {
+        if (this.isDestroyed) return; // the user has gone back meanwhile
         this.returnValue$.next(true);
         this.nav.back();
       } else if (this.backgroundVerification === 'true') {
