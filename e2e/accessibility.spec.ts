@@ -2,6 +2,7 @@ import { expect, test, type Page } from '@playwright/test';
 import { findChromium } from '../tools/chromium';
 import { findFaults, heardTexts } from './support/accessibility';
 import { allowSteering, openPage, pageAddresses, readWallet } from './support/all-pages';
+import { switchLock } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
 
 test.use({
@@ -43,6 +44,7 @@ test('every page is accessible on a small phone, and has a title', async ({ page
   const wallet = await readWallet(page, 'Ravelin');
   const { faults, note } = notebook(page);
   await note('the tabs');
+  await switchLock(page, false); // two of the pages would lock the app
   // Pages with a parameter in their address are opened by other apps, and tested with those requests.
   const addresses = (await pageAddresses()).filter((address) => !address.includes(':'));
   expect(addresses.length).toBeGreaterThan(50);

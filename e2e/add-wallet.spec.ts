@@ -2,6 +2,7 @@ import { expect, test, type Locator, type Page } from '@playwright/test';
 import { HDNodeWallet } from 'ethers';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { chooseChain, createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
+import { inDatabase } from './support/stored-values';
 
 const button = (from: Page | Locator, name: string | RegExp) =>
   from.getByRole('button', { name, exact: typeof name === 'string' });
@@ -152,13 +153,27 @@ test('internal chains accept any text but blanks as a phrase, and no private key
 test('creates a wallet with its own phrase, once the user has confirmed the phrase', async ({ page }) => {
   await createWallet(page);
   await openWallets(page);
-  await addWallet(page, 'Tron', /^Create with/);
-  await fillForm(page, ' Savings ', 'another-password', 'another-password');
-  await button(page, '12 words').click();
-  await button(page, '24 words').click();
-  await button(page, 'Next').click();
-  await button(page, 'Backup Your Mnemonic Now').click();
-  await expect(page.locator('w-mnemonic-words > *')).toHaveCount(24);
+  const words = page.locator('w-mnemonic-words > *');
+  const createUntilPhrase = async () => {
+    await addWallet(page, 'Tron', /^Create with/);
+    await fillForm(page, ' Savings ', 'another-password', 'another-password');
+    await button(page, '12 words').click();
+    await button(page, '24 words').click();
+    await button(page, 'Next').click();
+    await button(page, 'Backup Your Mnemonic Now').click();
+    await expect(words).toHaveCount(24);
+  };
+  // A user writes the phrase down and imports it by hand. The next wallet needs another phrase.
+  await createUntilPhrase();
+  const written = await words.evaluateAll((boxes) => boxes.map((box) => box.lastChild!.textContent!.trim()));
+  await page.goBack();
+  await chooseChain(page, 'Tron');
+  await button(page, /^Mnemonic/).click();
+  await fillForm(page, 'By hand', PASSWORD, PASSWORD);
+  await page.locator('textarea').fill(written.join(' '));
+  await button(page, 'Import').click();
+  await expect(wallet(page, 'By hand')).toBeVisible();
+  await createUntilPhrase();
   await button(page, 'Confirm Backed Up').click();
   await button(page.getByRole('dialog'), 'Confirm').click(); // test builds fill in the words
   await button(page, 'Confirm').click();
@@ -187,10 +202,21 @@ test.describe('in one step', () => {
     await addWallet(page, 'Binance', /^Create in one step/);
     await button(page, 'Enter my new wallet').click();
     await expect(page.getByTestId('wallet')).toContainText('BSC-2');
-    await button(page, 'This wallet is not backed up yet').click();
-    await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
+    const backUp = async () => {
+      await button(page, 'This wallet is not backed up yet').click();
+      await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
+    };
+    await backUp();
     await button(page.getByRole('dialog'), 'Confirm').click();
     await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
+
+    // If another window deletes the wallet meanwhile, the identity's phrase must not appear in place of the wallet's.
+    await page.goBack();
+    await backUp();
+    await inDatabase(page, 'wallet-idb', (database) => database.clear('notMainWallet'));
+    await button(page.getByRole('dialog'), 'Confirm').click();
+    await expect(page.locator('output.toast')).toContainText('Something went wrong');
+    await expect(button(page, 'Backup Your Mnemonic Now')).toHaveCount(0);
   });
 
   test('creates no wallet if the user leaves in time, and can try again after a failure', async ({

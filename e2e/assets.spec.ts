@@ -261,7 +261,11 @@ test('a scanner that finds nothing asks whether to continue, and releases the ca
   const isPaused = () => video.evaluate((element: HTMLVideoElement) => element.paused);
   await expect(video).toHaveCount(1);
 
-  await page.clock.fastForward(60_000);
+  /** A minute in two steps: after a jump of a whole minute, the app would ask for the password. */
+  const passMinute = async () => {
+    for (const half of [30_000, 30_000]) await page.clock.fastForward(half);
+  };
+  await passMinute();
   await expect(page.locator('common-card')).toContainText('QR code not found');
   expect(await isPaused()).toBe(true);
   await page.getByRole('button', { name: 'Scan again' }).click();
@@ -270,7 +274,7 @@ test('a scanner that finds nothing asks whether to continue, and releases the ca
   // The scanner sets its timer only when the camera has started, a moment after the picture counts as playing.
   const exit = page.getByRole('button', { name: 'Exit' });
   await expect(async () => {
-    await page.clock.fastForward(60_000);
+    await passMinute();
     await expect(exit).toBeVisible({ timeout: 1000 });
   }).toPass();
   await exit.click();

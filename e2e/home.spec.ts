@@ -1,6 +1,7 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
+import { enterPassword, leaveFor, signIn } from './support/locked-wallet';
 import { giveAssets } from './support/many-assets';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { openMintTab } from './support/order-form';
@@ -58,6 +59,7 @@ test('shows the stored balances at once, then the new ones; all requests use one
   const goOn = await holdRequests(page, '**/operator/**');
   await giveCoins(page, await copyAddress(page));
   await page.reload();
+  await signIn(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
   goOn();
@@ -84,6 +86,7 @@ test('draws hundreds of assets only as the user scrolls to them', async ({ page 
   await page.waitForLoadState('networkidle');
   await giveAssets(page, 200);
   await page.reload();
+  await signIn(page);
   const assets = page.getByTestId('assets').getByRole('listitem');
   await expect(assets.nth(10)).toBeVisible();
   expect(await assets.count()).toBeLessThan(100);
@@ -133,8 +136,11 @@ test('each window pays from the wallet that it shows', async ({ page, context })
   await createWallet(page);
   const otherWindow = await context.newPage();
   await otherWindow.goto('/');
+  await signIn(otherWindow);
   await switchWallet(otherWindow, 'RVLN');
   await page.bringToFront();
+  await leaveFor(page, 61_000);
+  await enterPassword(page, PASSWORD);
   await expect(home(page).getByRole('heading', { name: 'PWZ' })).toBeVisible();
   await home(page).getByRole('button', { name: 'Transfer' }).click();
   await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
@@ -159,6 +165,7 @@ test('the start requests no data that only unopened tabs show', async ({ page })
   const terms = () =>
     asked.filter((path) => /payment\/(recharge|redemption)|priceList|swap\/market$/.test(path));
   await page.reload();
+  await signIn(page);
   await expect(page.locator('w-mime-page')).toBeAttached(); // the last tab to be built
   await page.waitForLoadState('networkidle');
   expect(terms()).toEqual([]);
@@ -209,13 +216,6 @@ test('says when it cannot reach the server, and recovers by itself', async ({ pa
 test('restarts in the chosen language, without asking for the password this time', async ({ page }) => {
   await createWallet(page);
   await tab(page, 'Me').click();
-  await page.getByRole('button', { name: 'Application lock' }).click();
-  await page.getByRole('switch', { name: 'Wallet password' }).click();
-  await page.getByRole('textbox', { name: 'Wallet password' }).fill(PASSWORD);
-  await page.getByRole('button', { name: 'Unlock' }).click();
-  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
-  await page.locator('w-application-lock').getByRole('button', { name: 'Back' }).click();
-
   await page.getByRole('button', { name: 'Language' }).click();
   await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
   await page.getByRole('radio', { name: '繁体中文' }).click();

@@ -4,6 +4,7 @@ import decodeQR from 'qr/decode.js';
 import type { MintRuleConfig } from '#pages/payment/client/order-services';
 import { findChromium } from '../tools/chromium';
 import { allowSteering, openPage, readWallet } from './support/all-pages';
+import { switchLock } from './support/locked-wallet';
 import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
 import {
   amount,
@@ -265,7 +266,8 @@ test('the page about the end of the programme leads to the withdrawals, even if 
 test('the promotion counts down into the next tier, and its poster can be scanned', async ({ page }) => {
   await page.addInitScript(SHARE_SHEET);
   await createWallet(page);
-  await tab(page, 'Me').click();
+  await switchLock(page, false); // otherwise, the app locks when the clock jumps
+  await page.goBack();
   const openPromotion = page.getByRole('button', { name: 'Minting ZUSK' });
   const answer = page.waitForResponse(/recharge\/rule$/);
   await openPromotion.click();

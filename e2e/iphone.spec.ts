@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { signIn } from './support/locked-wallet';
 import { createWallet, switchWallet } from './support/new-wallet';
 
 /** Packaged apps on an iPhone have no service workers, so the loader starts the locale's build directly. */
@@ -29,6 +30,7 @@ test('starts without a request router, finds all its files, and changes its lang
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.getByRole('tab', { name: '我的' })).toBeVisible();
   await page.goto('/');
+  await signIn(page);
   await expect(page.getByRole('tab', { name: '我的' })).toBeVisible();
   expect(missing).toEqual([]);
 });
@@ -40,6 +42,7 @@ test('the app starts again when the phone reloads it at the address of an inner 
     route.fulfill({ response: await route.fetch({ url: '/' }) }),
   );
   await page.reload();
+  await signIn(page);
   await expect(page.locator('w-home-page')).toBeVisible();
 });
 

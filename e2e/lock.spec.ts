@@ -2,7 +2,7 @@ import { expect, test, type Page } from '@playwright/test';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { findFaults } from './support/accessibility';
 import { readWallet } from './support/all-pages';
-import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
+import { enterPassword, leaveFor, signIn } from './support/locked-wallet';
 import {
   chooseChain,
   createWallet,
@@ -15,7 +15,10 @@ import { inDatabase } from './support/stored-values';
 
 test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
   const signIn = page.locator('w-wallet-sign-in-page');
-  await createLockedWallet(page);
+  await createWallet(page);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Application lock').click();
+  await expect(page.locator('w-application-lock')).toBeVisible();
 
   await leaveFor(page, 59_000); // test builds lock after a minute
   await page.waitForTimeout(500);
@@ -44,13 +47,20 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
   await enterPassword(page, PASSWORD);
   await expect(page.getByRole('tab', { name: 'Me' })).toBeVisible();
   await expect(signIn).toHaveCount(0);
+
+  // A laptop sleeps with the app in front: the browser reports no absence, but the time has passed.
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 61_000;
+  });
+  await expect(signIn).toBeVisible();
 });
 
 test('a page that finishes its work while the app is locked navigates only after the unlocking', async ({
   page,
 }) => {
-  await createLockedWallet(page);
-  await page.goBack();
+  await createWallet(page);
+  await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Manage Wallets').click();
   await page.getByRole('button', { name: 'Add Wallet' }).click();
   await chooseChain(page, 'Pellor');
@@ -74,9 +84,7 @@ test('a page that finishes its work while the app is locked navigates only after
 });
 
 test('a page asks its question only after the app is unlocked', async ({ page }) => {
-  await createLockedWallet(page);
-  await page.goBack();
-  await page.getByRole('tab', { name: 'Wallet' }).click();
+  await createWallet(page);
   await page.getByRole('button', { name: 'Transfer' }).click();
   const transfer = page.locator('w-home-transfer-page');
   const fields = transfer.locator('w-form-field').getByRole('textbox');
@@ -163,11 +171,14 @@ test('an unreadable wallet can be deleted only with its phrase, unless its data 
   await expect(dialog).toContainText('Mnemonic input error');
   await page.evaluate(() => sessionStorage.clear());
   await page.goto('/');
+  await signIn(page);
   await expect(page.getByTestId('wallet')).toBeVisible();
 
   await damagePhrase(page, 'walleter');
+  await signIn(page);
   await expect(page.getByTestId('wallet')).toBeVisible();
   await damagePhrase(page, 'walleter', 'chainAddress');
+  await enterPassword(page, PASSWORD);
   await expect(page.getByText('Its data is damaged')).toBeVisible();
   await restore.click();
   await expect(page.getByRole('dialog')).toContainText('Enter the mnemonic of your identity wallet');
@@ -217,11 +228,7 @@ test('after forgetting the password, users with the phrase can start again; nobo
   await add(/^Create in one step/);
   await page.getByRole('button', { name: 'Enter my new wallet' }).click();
   await importKey();
-  await page.getByRole('tab', { name: 'Me' }).click();
-  await page.getByText('Application lock').click();
-  await page.getByText('Wallet password').click();
-  await enterPassword(page, PASSWORD);
-  await expect(page.getByRole('switch').first()).toBeChecked();
+  await expect(page.getByTestId('assets')).toBeVisible();
   await page.goto('/');
 
   const dialog = page.getByRole('dialog').last();

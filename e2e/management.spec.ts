@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { HDNodeWallet, Wallet } from 'ethers';
+import { signIn } from './support/locked-wallet';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
 import { inDatabase } from './support/stored-values';
 
@@ -205,6 +206,7 @@ test('signs out once the phrase is backed up; nothing secret stays, and the phra
 
   const otherWindow = await page.context().newPage();
   await otherWindow.goto('/');
+  await signIn(otherWindow);
   await expect(otherWindow.getByRole('button', { name: 'Receive' })).toBeVisible();
   await page.bringToFront();
   await button(page, 'Delete Identity Wallet').click();
@@ -282,6 +284,7 @@ test('imported wallets have their own passwords; deleting a wallet keeps only da
 
   const otherWindow = await page.context().newPage();
   await otherWindow.goto('/');
+  await signIn(otherWindow);
   await switchWallet(otherWindow, 'RVLN');
   await page.bringToFront();
   await deleteWallet(page, PASSWORD);
@@ -296,6 +299,7 @@ test('imported wallets have their own passwords; deleting a wallet keeps only da
   await button(page, 'Manage').click();
   await deleteWallet(page, NEW_PASSWORD);
   await otherWindow.bringToFront();
+  await signIn(otherWindow); // it has started again, because it showed the deleted wallet
   await expect(otherWindow.getByTestId('wallet').getByRole('heading')).toHaveText('VRLX');
   expect(await stored(page, 'authorized', 'kyvo-idb')).not.toContain(address);
   expect(await stored(page, 'notMainWallet')).toBe('[[],[]]');

@@ -5,6 +5,7 @@ import { wordlist as traditional } from '@scure/bip39/wordlists/traditional-chin
 import { HDNodeWallet } from 'ethers';
 import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { phone } from '#wallet/testing/phone';
+import { signIn, switchLock } from './support/locked-wallet';
 import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 import { actAsPhone } from './support/phone-bridge';
 import { inDatabase, readRaw } from './support/stored-values';
@@ -145,9 +146,9 @@ test('a new wallet opens again after a restart, and going back never leads into 
   await passQuiz(page, ENGLISH, phrase);
   expect((await addresses(page))['Ethereum']).toBe(ethereumAccount(phrase).address);
   await page.reload();
-  await page.waitForURL(/\/wallet\/tabs/);
+  await signIn(page);
   await page.goto('/wallet/mnemonic/mnemonic-create-wallet');
-  await page.waitForURL(/\/wallet\/tabs/);
+  await signIn(page);
 });
 
 test('restores a published phrase with its published addresses', async ({ page }) => {
@@ -250,44 +251,50 @@ test('reminds of a skipped backup; a phrase that was written down earlier stays 
   await expect(page.getByTestId('assets')).toBeVisible();
   await expect(reminder).toHaveCount(0);
   await page.reload();
+  await signIn(page);
   await expect(page.getByTestId('assets')).toBeVisible();
   await expect(reminder).toHaveCount(0);
 });
 
-/** Switches the lock on in the settings: with the password, or with password and fingerprint. */
-async function lockApp(page: Page, byFingerprint = false): Promise<void> {
-  await page.getByRole('tab', { name: 'Me' }).click();
-  await button(page, 'Application lock').click();
-  const [password, fingerprint] = ['Wallet password', 'Fingerprint'].map((name) =>
-    page.getByRole('switch', { name }),
-  ) as [Locator, Locator];
-  await password.click();
-  await passwordField(page).fill(PASSWORD);
-  await button(page, 'Unlock').click();
-  await expect(password).toBeChecked();
-  if (!byFingerprint) return;
-  await fingerprint.click();
-  await expect(fingerprint).toBeChecked();
-}
-
 test.describe('the lock', () => {
   test('opens only with the right password', async ({ page }) => {
     await createWallet(page);
-    await lockApp(page);
     await page.goto('/wallet/tabs');
     await page.waitForURL(/wallet-sign-in/);
     await expect(page.getByText('from a comic')).toBeVisible();
     await expect(button(page, 'Use fingerprint')).toBeHidden();
 
-    await passwordField(page).fill('wrong-horse');
-    await button(page, 'Unlock').click();
+    await expect(passwordField(page)).toBeFocused();
+    await page.keyboard.type('wrong-horse\n');
     await expect(page.getByText('Password inout error')).toBeVisible();
     await page.goBack();
     await expect(page).toHaveURL(/wallet-sign-in/);
 
+    await signIn(page);
+  });
+
+  test('can be switched off with the password; going back during the check changes nothing', async ({
+    page,
+  }) => {
+    await createWallet(page);
+    await page.getByRole('tab', { name: 'Me' }).click();
+    await button(page, 'Application lock').click();
+    const lock = page.getByRole('switch', { name: 'Wallet password' });
+    await lock.click();
     await passwordField(page).fill(PASSWORD);
+    const resume = await pauseHashing(page);
     await button(page, 'Unlock').click();
-    await page.waitForURL(/\/wallet\/tabs/);
+    await expect(page.locator('[data-hashing]')).toHaveCount(1);
+    await button(page, 'Back').click();
+    await expect(passwordField(page)).toHaveCount(0);
+    await resume();
+    await page.waitForTimeout(500); // a second step back would have ended by then
+    await expect(lock).toBeChecked();
+
+    await page.goBack();
+    await switchLock(page, false);
+    await page.reload();
+    await expect(page.getByTestId('assets')).toBeVisible();
   });
 
   test('opens with the fingerprint, unless the phone refuses fingerprints after too many failures', async ({
@@ -299,7 +306,10 @@ test.describe('the lock', () => {
     const expectMessage = (text: RegExp) =>
       expect.poll(async () => calls.join('\n') + (await page.locator('body').innerText())).toMatch(text);
     await createWallet(page);
-    await lockApp(page, true);
+    await switchLock(page, true);
+    const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
+    await byFinger.click();
+    await expect(byFinger).toBeChecked();
     own.finger = 'of somebody else';
     await page.goto('/');
     await expect(page.getByText('Fingerprint verification failed')).toBeVisible();
@@ -328,8 +338,7 @@ test.describe('the lock', () => {
 
   test('is skipped once after a change of language', async ({ page }) => {
     await createWallet(page);
-    await lockApp(page);
-    await page.goBack();
+    await page.getByRole('tab', { name: 'Me' }).click();
     await button(page, 'Language').click();
     await page.getByRole('radio', { name: '简体中文' }).click();
     await button(page, 'Save').click();
@@ -364,7 +373,6 @@ test('never stores, logs or puts into an address any phrase, password or key in 
   await look();
   await button(page, ENGLISH.confirm).click();
   await page.waitForURL(/\/wallet\/tabs/);
-  await lockApp(page);
   await page.goto('/');
   await passwordField(page).fill(PASSWORD);
   await look();

@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { phone } from '#wallet/testing/phone';
-import { createLockedWallet, enterPassword } from './support/locked-wallet';
+import { enterPassword, switchLock } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
 import { actAsPhone, sendEvent } from './support/phone-bridge';
 
@@ -14,7 +14,8 @@ test('starts on a phone, hides the splash screen, shares a poster, and finds its
     const isOffline = message.text().startsWith('Failed to load resource: net::');
     if (message.type() === 'error' && !isOffline) faults.push(message.text());
   });
-  const calls = await actAsPhone(page);
+  const own = phone();
+  const calls = await actAsPhone(page, own);
   // The phone has the oldest supported web view.
   await page.addInitScript(() => {
     for (const [owner, ...names] of [
@@ -48,6 +49,13 @@ test('starts on a phone, hides the splash screen, shares a poster, and finds its
   await expect(page.locator('w-home-page')).toBeVisible();
   await expect.poll(() => calls).toContain('SplashScreen.hide');
   expect(faults).toEqual([]);
+
+  // The phone can no longer read its key. Only restoring the wallet helps.
+  own.isLocked = true;
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('button', { name: 'Restore from the mnemonic' })).toBeVisible();
 });
 
 test('users can try again after a badly read fingerprint; fingerprints added later do not open the wallet', async ({
@@ -55,7 +63,8 @@ test('users can try again after a badly read fingerprint; fingerprints added lat
 }) => {
   const own = phone();
   await actAsPhone(page, own);
-  await createLockedWallet(page);
+  await createWallet(page);
+  await switchLock(page, true);
   const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
   await byFinger.click();
   await expect(byFinger).toBeChecked();
@@ -84,7 +93,8 @@ test('a returning app scans the face only once it is active: iPhones refuse that
 }) => {
   const own = phone();
   const calls = await actAsPhone(page, own);
-  await createLockedWallet(page);
+  await createWallet(page);
+  await switchLock(page, true);
   const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
   await byFinger.click();
   await expect(byFinger).toBeChecked();

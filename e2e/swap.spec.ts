@@ -1,4 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
+import { signIn } from './support/locked-wallet';
 import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 import {
   amount,
@@ -158,6 +159,7 @@ test('explains a closed stage, a used-up quota, a fallen price and a pool withou
   await setTroubles(page, { paths: '/payment/swap/normalSwapPrice', result: lower });
   const other = await context.newPage();
   await other.goto('/');
+  await signIn(other);
   await tab(other, 'Swap').click();
   await market(other).getByRole('button', { name: 'Internal Swap' }).click();
   await expect(balance(internal(other))).toContainText(/\d/);

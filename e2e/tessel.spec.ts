@@ -17,7 +17,7 @@ import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/acco
 import { base58Check } from '#chain-core/model/accounts/base58-check';
 import { SITE_PORT } from '../playwright.config';
 import { findFaults } from './support/accessibility';
-import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
+import { enterPassword, leaveFor } from './support/locked-wallet';
 import {
   createWallet,
   enterPhrase,
@@ -338,7 +338,7 @@ test('answers each request of an app once: without a wallet, behind the lock, an
   await page.goto(host.page);
   expect(await ask('address')).toBeNull(); // nobody has a wallet yet
 
-  await createLockedWallet(page, host.page);
+  await createWallet(page, host.page);
   await leaveFor(page, 61_000);
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
   const early = ask('address');

@@ -1,17 +1,12 @@
 import { expect, test, type Page } from '@playwright/test';
 import type { IDBPDatabase } from 'idb';
+import { enterPassword, signIn, switchLock } from './support/locked-wallet';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, replaceAddress } from './support/new-wallet';
 import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
 import { actAsPhone } from './support/phone-bridge';
 import { inDatabase } from './support/stored-values';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
-const signIn = (page: Page) => page.locator('w-wallet-sign-in-page');
-
-async function enterPassword(page: Page): Promise<void> {
-  await signIn(page).locator('input:not([type=checkbox])').fill(PASSWORD);
-  await button(page, 'Unlock').click();
-}
 
 /** Opens the warning before the phrase, from the tabs. */
 async function askForPhrase(page: Page): Promise<void> {
@@ -101,21 +96,12 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
 
   const phrase = await copyPhrase(page);
   expect(phrase.split(' ')).toHaveLength(12);
-  expect(await readStoredPhrase(page)).toBe(phrase); // without the lock, the browser's profile is all it takes
 
   // When the app goes to the background, the page with the phrase closes.
   await setHidden(page, true);
   await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
   await setHidden(page, false);
   await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
-  await page.goBack();
-  await page.goBack();
-
-  await page.getByRole('tab', { name: 'Me' }).click();
-  await button(page, 'Application lock').click();
-  await page.getByRole('switch', { name: 'Wallet password' }).click();
-  await enterPassword(page);
-  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
 
   // The app is in the background for 61 seconds, but the device's clock has been set back and shows none of them. The
   // app locks all the same, and empties the clipboard.
@@ -127,11 +113,12 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
     performance.now = () => now() + 61_000;
   });
   await setHidden(page, false);
-  await expect(signIn(page)).toBeVisible();
+  const lock = page.locator('w-wallet-sign-in-page');
+  await expect(lock).toBeVisible();
   await expect.poll(() => readClipboard(page)).toBe('');
   await expect.poll(() => countKeysInMemory(page)).toBe(0);
-  await enterPassword(page);
-  await expect(signIn(page)).toHaveCount(0);
+  await enterPassword(page, PASSWORD);
+  await expect(lock).toHaveCount(0);
   await page.close();
 
   const stolen = await context.newPage();
@@ -143,9 +130,12 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   expect(memory.includes(phrase)).toBe(false);
   expect(await readStoredPhrase(stolen)).not.toBe(phrase);
 
-  await enterPassword(stolen);
-  await expect(stolen.getByTestId('assets')).toBeVisible();
+  await signIn(stolen);
   expect(await copyPhrase(stolen)).toBe(phrase);
+  await stolen.goto('/');
+  await signIn(stolen);
+  await switchLock(stolen, false);
+  expect(await readStoredPhrase(stolen)).toBe(phrase); // without the lock, the browser's profile is all it takes
 });
 
 test('never offers a forged address for receiving payments', async ({ page }) => {
@@ -161,6 +151,7 @@ test('never offers a forged address for receiving payments', async ({ page }) =>
     addEventListener('idle', () => (globalThis.requestIdleCallback = idle), { once: true });
   });
   await page.reload();
+  await signIn(page);
   const warning = (text: string) =>
     page.locator(text).getByRole('alert').filter({ hasText: 'does not belong to this wallet' });
   await expect(button(page, 'Copy address')).toBeDisabled();

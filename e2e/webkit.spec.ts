@@ -9,10 +9,6 @@ test.skip(!hasWebKit(), 'WebKit is not installed');
 
 /** Tests what engines do differently: keys, databases, sheets, sliding pages, and files that differ by language. */
 async function useWallet(page: WebKitPage, url: string): Promise<void> {
-  const signIn = async () => {
-    await page.type('w-wallet-sign-in-page input:not([type=checkbox])', PASSWORD);
-    await page.click('w-wallet-sign-in-page footer button');
-  };
   await page.goTo(url);
   await page.click('w-mnemonic-page footer button');
   // The first field appears last, so fill it in last.
@@ -35,16 +31,13 @@ async function useWallet(page: WebKitPage, url: string): Promise<void> {
   await page.click('w-home-token-details-page header button');
 
   await page.click('[role=tab][aria-label=Me]');
-  await page.click('w-mime-page button', 'Application lock');
-  await page.click('w-application-lock button', 'Wallet password');
-  await signIn();
-  await page.click('w-application-lock header button');
   await page.click('w-mime-page button', 'Language');
   await page.click('w-mime-language [role=radio]', '简体中文');
   await page.click('w-mime-language button', 'Save');
   await page.see('[role=tab][aria-label=我的]');
   await page.reload();
-  await signIn();
+  await page.type('w-wallet-sign-in-page input:not([type=checkbox])', PASSWORD);
+  await page.click('w-wallet-sign-in-page footer button');
   await page.see('[role=tab][aria-label=我的]');
 }
 

@@ -28,6 +28,7 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
     decimals: 8,
   };
   return {
+    'wallet/wallet-sign-in': { onlyPwd: true }, // otherwise, it opens only if the lock is on
     'wallet/home-import-wallet': { ...newWallet, type: 'mnemonic' },
     'wallet/home-create-wallet': newWallet,
     'wallet/home-one-step-create-wallet': { ...newWallet, notMainWalletKey: 'ethereum-notMain' },

@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-import { createWallet, PASSWORD } from './new-wallet';
+import { PASSWORD } from './new-wallet';
 
 /**
  * Makes the app believe that it was in the background for `absence` milliseconds. Then taps the button at once, if its
@@ -29,14 +29,21 @@ export async function enterPassword(page: Page, password: string): Promise<void>
   await signIn.locator('footer button').click();
 }
 
-/** Makes a wallet and switches its lock on. */
-export async function createLockedWallet(page: Page, address?: string): Promise<void> {
-  await createWallet(page, address);
+/** Signs in after a start of the app, in any language. */
+export async function signIn(page: Page): Promise<void> {
+  await enterPassword(page, PASSWORD);
+  await page.waitForURL(/\/wallet\/tabs/);
+}
+
+/** Switches the lock on or off, from the tabs. Stays on the page "Application lock". */
+export async function switchLock(page: Page, isOn: boolean): Promise<void> {
   await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Application lock').click();
-  await page.getByText('Wallet password').click();
+  const lock = page.getByRole('switch', { name: 'Wallet password' });
+  await expect(lock).toBeChecked({ checked: !isOn });
+  await lock.click();
   await enterPassword(page, PASSWORD);
   // The setting is stored before the switch shows it.
-  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
+  await expect(lock).toBeChecked({ checked: isOn });
   await expect(page.locator('w-wallet-sign-in-page')).toHaveCount(0);
 }

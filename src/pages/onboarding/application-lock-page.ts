@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
+import { onPhone } from '#shell/device/phone';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
 import { PageReturnController } from '#shell/framework/page-results';
@@ -60,12 +61,19 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
         With the lock on, you have to unlock Ravelin each time it starts, and after a few minutes in the
         background.
       </p>
+      @if (!onPhone) {
+        <p class="text-text mt-3 px-4 text-sm" i18n="@@lock.browser">
+          In a browser, the lock also encrypts your wallets with the password. With the lock off, anybody who
+          can read this browser's files can steal everything in your wallets.
+        </p>
+      }
     </common-page>
   `,
 })
 export class ApplicationLockPage extends PageBase {
   @PageBase.State() protected lock: Lock = { passwordLock: false, fingerprint: false };
   @PageBase.State() protected hasFingerprint = false;
+  protected readonly onPhone = onPhone;
 
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly wallets = inject(WalletService);
@@ -84,7 +92,8 @@ export class ApplicationLockPage extends PageBase {
 
   @PageBase.OnInit()
   protected async showLock(): Promise<void> {
-    const { passwordLock = false, fingerprint = false } = await this.wallets.getMainWalletInfo();
+    // Not from this window's memory, because another window may have changed the lock.
+    const { passwordLock = false, fingerprint = false } = (await this.walletStore.getPublicWalleter())!;
     this.lock = { passwordLock, fingerprint };
     const { isAvailable } = await this.injectorForceGet(NativeBiometricAdaptor).isAvailable();
     this.hasFingerprint = isAvailable;

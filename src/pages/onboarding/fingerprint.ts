@@ -70,7 +70,8 @@ const LOCKED_SECONDS = 30;
 export function checkFingerprintTimestamp(): boolean {
   const lockedAt = Number(sessionStorage.getItem(FINGERPRINT_INTERVAL_SESSION_KEY));
   const seconds = Math.floor((Date.now() - lockedAt) / 1000);
-  if (!lockedAt || seconds >= LOCKED_SECONDS) return true;
+  // If the clock has been set back since, nobody knows how long to wait.
+  if (!lockedAt || seconds < 0 || seconds >= LOCKED_SECONDS) return true;
   tellToWait(LOCKED_SECONDS - seconds);
   return false;
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { BackupQuery } from '#pages/shared/backup-request';
+import { onPhone } from '#shell/device/phone';
 import { NavController } from '#shell/framework/navigation';
 import { WalletService } from '#wallet/services/wallet-service';
 import { NewPhrase } from './new-phrase';
@@ -14,6 +15,9 @@ export class IdentityCreation {
   /**
    * Creates the identity wallet and opens its tabs. Meanwhile, the user cannot go back and choose another password,
    * because the wallet would still get the first one.
+   *
+   * In browsers, the application lock is on from the start: without it, a copy of the browser's profile gives the phrase
+   * away. Phones keep the data key in the system's key store.
    */
   async create(
     { name = '', pwd: password = '', tip: passwordTips = '' }: Pick<BackupQuery, 'name' | 'pwd' | 'tip'>,
@@ -24,7 +28,7 @@ export class IdentityCreation {
     try {
       const mnemonic = await phrase;
       await this.wallets.createMainWallet(
-        { name: name.trim(), mnemonic, password, passwordTips },
+        { name: name.trim(), mnemonic, password, passwordTips, passwordLock: !onPhone },
         skipBackup,
       );
       this.newPhrase.forget();

@@ -6,7 +6,7 @@ type Choice = Pick<BackupQuery, 'length' | 'language'>;
 
 /**
  * The phrase for the next wallet. The user may have written it down as soon as it was shown. So it stays the same until
- * a wallet has been created with it, or the user chooses another length or language.
+ * a wallet has been created or imported, or the user chooses another length or language.
  */
 @Injectable({ providedIn: 'root' })
 export class NewPhrase {
@@ -26,7 +26,7 @@ export class NewPhrase {
     return this.made?.choice === textOf(choice);
   }
 
-  /** Forgets the phrase, because a wallet has been created with it, or its user has signed out. */
+  /** Forgets the phrase, because it may belong to a wallet now, or its user has signed out. */
   forget(): void {
     this.made = undefined;
   }

@@ -108,7 +108,8 @@ export class UnreadableWalletPage extends PageBase {
       await this.wallets.initMainWallet();
       await this.nav.setPageRoot('wallet/wallet-sign-in');
     } catch (error) {
-      this.reason = error instanceof UserFacingError ? error.message : '';
+      // An error with a cause says only that the phone refuses its key, perhaps for good.
+      this.reason = error instanceof UserFacingError && !error.cause ? error.message : '';
       if (this.reason) return;
       this.failures++;
       this.loss = error instanceof SecretsLostError ? error.cause : undefined;

@@ -6,6 +6,7 @@ import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { ToastPlugin } from '#shell/device/feedback';
+import { onPhone } from '#shell/device/phone';
 import { BackButtonService } from '#shell/framework/back-button';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -73,6 +74,12 @@ export class WalletSignInPage extends PageBase {
     void SplashScreenPlugin.hide();
   }
 
+  /** Lets users of a browser type at once. On phones, the keyboard would cover half of the page. */
+  @PageBase.AfterViewInit()
+  protected focusPassword(): void {
+    if (!onPhone) this.hostElement.querySelector('input')?.focus();
+  }
+
   @PageBase.OnInit()
   protected async getMainPasswordInfo(): Promise<void> {
     const { fingerprint, passwordTips } = await this.wallets.getMainWalletInfo();
@@ -101,6 +108,7 @@ export class WalletSignInPage extends PageBase {
         return await ToastPlugin.show($localize`:@@signIn.wrongPassword: Password inout error`);
       }
       if (this.isOnlyPwd) {
+        if (this.isDestroyed) return; // the user has gone back meanwhile
         this.returnValue$.next(true);
         this.nav.back();
       } else if (this.backgroundVerification === 'true') {

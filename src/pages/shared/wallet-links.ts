@@ -5,6 +5,7 @@ import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import { openBackup } from './backup-request';
+import { showFailure } from './failures';
 import { isImported } from './wallet-directory';
 
 /** Opens the pages that back up or manage a wallet. */
@@ -16,12 +17,22 @@ export class WalletLinks {
 
   /** Asks for the identity wallet's password, then shows the phrase of that wallet or of an imported one. */
   async backUp(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
+    try {
+      await this.openPhrase(backUrl, imported);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  private async openPhrase(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
     const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};
     // The wallet records of pages contain no phrase.
     const stored =
       imported && (await this.walletStore.getNotMainWallet(imported.notMainWalletKey, imported.address));
+    // Another window may have deleted the wallet. The identity's phrase would not restore it.
+    if (imported && !stored) throw new Error(`not find wallet:${address}-${notMainWalletKey}`);
     const mnemonicString = stored ? stored.importPhrase : walleter.mnemonic;
     await openBackup(this.nav, {
       backUrl,

@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { distinctUntilChanged } from 'rxjs';
 import { AppPlugin } from '#shell/device/app';
 import { takeBackSecret } from '#shell/device/clipboard';
+import { onPhone } from '#shell/device/phone';
 import { Environment } from '#shell/framework/environment';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
@@ -15,7 +16,10 @@ const SIGN_IN = 'wallet/wallet-sign-in';
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Asks for the password again when the app has been in the background for long. */
+/** Milliseconds between two looks at the clocks: for so long, a laptop may stay unlocked after its sleep. */
+const TICK_MS = 1000;
+
+/** Asks for the password again when the app has been in the background for long, or the computer has slept. */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
   private readonly injector = inject(Injector);
@@ -26,12 +30,18 @@ export class BackgroundLock {
   async watch(): Promise<void> {
     // When the app starts, it opens the sign-in page by itself.
     this.unlockRequests.subscribe(() => this.nav.url && void this.lock());
-    let left = readClocks();
-    (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
+    let seen = readClocks();
+    const look = () => {
       const now = readClocks();
-      const absences = now.map((time, clock) => time - left[clock]!);
-      if (isPaused) left = now;
-      else if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
+      const absences = now.map((time, clock) => time - seen[clock]!);
+      seen = now;
+      if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
+    };
+    // If a laptop sleeps with the app in front, browsers report no absence. But timers stop.
+    if (!onPhone) setInterval(() => document.hidden || look(), TICK_MS);
+    (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
+      if (isPaused) seen = readClocks();
+      else look();
     });
   }
 

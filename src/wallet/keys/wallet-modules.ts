@@ -1,19 +1,19 @@
-import { once } from '#toolkit/call-once';
+import { loadOnce, once } from '#toolkit/call-once';
 
 /**
  * The code that makes phrases, keys and addresses. Each part is loaded when it is first needed, so that the app starts
  * without it.
  */
 export const modules = {
-  getBitcoinLib: once(() => import('@scure/btc-signer')),
-  getSecp256k1: once(async () => (await import('@noble/curves/secp256k1.js')).secp256k1),
-  getBip39: once(async () => {
+  getBitcoinLib: loadOnce(() => import('@scure/btc-signer')),
+  getSecp256k1: loadOnce(async () => (await import('@noble/curves/secp256k1.js')).secp256k1),
+  getBip39: loadOnce(async () => {
     const [{ wordlists }, { bip39 }] = await Promise.all([import('./word-lists'), import('./bip39')]);
     return { wordlists, bip39 };
   }),
-  getBip32: once(async () => (await import('@scure/bip32')).HDKey),
-  getCoins: once(() => import('./coin-table')),
-  getEthereumUtil: once(() => import('./ethereum-addresses')),
+  getBip32: loadOnce(async () => (await import('@scure/bip32')).HDKey),
+  getCoins: loadOnce(() => import('./coin-table')),
+  getEthereumUtil: loadOnce(() => import('./ethereum-addresses')),
 };
 
 /** With `preload`, loads all parts in advance, one in each idle period. Only the first call has an effect. */

@@ -102,7 +102,7 @@ describe('the identity wallet', () => {
     expect((await again.getMainWalletInfo()).chainList).toEqual(chainList);
   });
 
-  it('has its own authorisations after a restart, even if two windows created wallets at the same time', async () => {
+  it('has its own authorisations, even if two windows create wallets at the same time', async () => {
     const windows = [start(OUTSIDE_AND_MORE), start(OUTSIDE_AND_MORE)];
     const phrases = [mnemonic, 'legal winner thank year wave sausage worth useful legal winner thank yellow'];
     const creations = windows.map(({ wallet }, i) =>
@@ -110,12 +110,30 @@ describe('the identity wallet', () => {
     );
     const results = await Promise.allSettled(creations);
     expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
-    const { wallet, authorisations } = start(OUTSIDE_AND_MORE);
-    const { chainList } = await wallet.getMainWalletInfo();
-    await until(async () => {
-      const { authInfos } = (await authorisations.getAuthorized('device'))!;
-      expect(new Set(authInfos.map(({ address }) => address))).toEqual(new Set([chainList[0]!.address]));
+    const [{ authorisations, wallets }] = windows;
+    const { authInfos = [] } = (await authorisations.getAuthorized('device')) ?? {};
+    const [{ address: own }] = await wallets.getAllChainMainWallet();
+    expect(new Set(authInfos.map(({ address }) => address))).toEqual(new Set([own]));
+  });
+
+  it('stays the active one in a window if another window chooses another wallet, or deletes one', async () => {
+    const { wallet: first } = start(OUTSIDE_AND_MORE);
+    await first.createMainWallet(identity);
+    const { wallet: second, wallets } = start(OUTSIDE_AND_MORE);
+    const address = await second.createNotMainWallet('Caltris-CLQTEST', {
+      ...imported,
+      importPhrase: 'another',
     });
+    const chosen = (await wallets.getNotMainWallet('Caltris-CLQTEST', address))!;
+    await second.activate(chosen);
+    await first.upDateMainWalleter();
+    const shown = first.lastWalletActivate_subject;
+    expect(shown.value).toMatchObject({ chain: CHAIN_NAME.Pellor });
+    expect(second.lastWalletActivate_subject.value).toMatchObject({ address });
+
+    await second.deleteNotMainWallet('Caltris-CLQTEST', address);
+    await expect(first.activate(chosen)).rejects.toThrow('is not fond');
+    expect(shown.value).toMatchObject({ chain: CHAIN_NAME.Pellor });
   });
 
   it('is started, shown and kept up to date without decrypting a secret', async () => {
@@ -411,6 +429,21 @@ it("finds an address that a thief has put in place of the wallet's own", async (
 });
 
 describe('an import', () => {
+  it("also signs the identity's authorisations if they could not be stored", async () => {
+    const { wallet, authorisations } = start(OUTSIDE_AND_MORE);
+    vi.spyOn(authorisations, 'saveAuthorized').mockRejectedValueOnce(new Error('disk full'));
+    await wallet.createMainWallet(identity);
+    const address = await wallet.createNotMainWallet('Caltris-CLQTEST', {
+      ...imported,
+      importPhrase: 'another',
+    });
+    const { authInfos } = (await authorisations.getAuthorized('device'))!;
+    const { chainList } = await wallet.getMainWalletInfo();
+    expect(authInfos.map((info) => info.address)).toEqual(
+      expect.arrayContaining([chainList[0].address, address]),
+    );
+  });
+
   it('is refused for a known address, and can be repeated after a failure', async () => {
     const { wallet, wallets, authorisations } = start(OUTSIDE_AND_MORE);
     await wallet.createMainWallet(identity);

@@ -34,7 +34,7 @@ import { WalletAutoTaskService } from './wallet-auto-task-service';
 export type { ActiveWallet };
 /** The identity wallet with its wallet on each chain, without secrets: pages fetch a phrase when they need it. */
 export type PublishedWalleter = PublicWalleter & { readonly chainList: readonly ChainWallet[] };
-export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips'> & {
+export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips' | 'passwordLock'> & {
   readonly password: string;
 };
 /** A wallet to import; its address comes from the phrase or key. */
@@ -98,8 +98,6 @@ export class WalletService {
   private mainWalleter = new PromiseOut<PublishedWalleter>();
   /** Replaced at each sign-out, so that earlier work is neither published nor continued. */
   private session = {};
-  /** The active wallet, if the choice could not be stored. */
-  private unstored?: ActiveWallet;
   /** Imports that are running. */
   private readonly imports = new Set<Promise<string>>();
 
@@ -136,7 +134,8 @@ export class WalletService {
     if (!stored || session !== this.session) return undefined;
     globalThis.localStorage?.setItem(HAS_WALLET, '1');
     const walleter = { ...stored, chainList };
-    const lastWalletActivate = this.unstored ?? stored.lastWalletActivate;
+    // The stored choice may be another window's. This window must not pay from a wallet that it doesn't show.
+    const lastWalletActivate = this.lastWalletActivate_subject.value ?? stored.lastWalletActivate;
     this.withdraw();
     this.lastWalletActivate_subject.next(lastWalletActivate);
     this.autoTask.startLarkspireChainAutoBroadcast(lastWalletActivate.chain, lastWalletActivate.address);
@@ -145,14 +144,13 @@ export class WalletService {
   }
 
   /**
-   * Makes a wallet the active one on all pages. If the device is too full to store the choice, throws, but the wallet
-   * stays active until the next start.
+   * Makes a wallet the active one on all pages of this window. Throws and changes nothing if another window has deleted
+   * the wallet. If the device is too full to store the choice, throws, but the wallet stays active until the next start.
    */
   async activate(wallet: ActiveWallet): Promise<void> {
-    this.unstored = wallet;
+    await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     this.lastWalletActivate_subject.next(wallet);
     await this.walletStore.updateWalleterInfo({ lastWalletActivate: wallet });
-    if (this.unstored === wallet) this.unstored = undefined;
     await this.initMainWallet();
   }
 
@@ -181,20 +179,15 @@ export class WalletService {
     }
     const { mainDefaultChain = CHAIN_NAME.Pellor } = this.tools;
     const lastWalletActivate = created.find(({ chain }) => chain === mainDefaultChain) ?? created[0];
-    // Replaces the authorisations of a wallet whose creation was interrupted.
+    await this.walletStore.createWalleter(
+      { ...walleter, mnemonic, lastWalletActivate, skipBackup },
+      created,
+      addresses,
+    );
+    // Only now: if another window has just created a wallet, that wallet's authorisations must stay. If they can't be
+    // stored, the next start or import signs them again.
     const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
-    await this.authorisations.saveAuthorized(deviceId, authorisation);
-    try {
-      await this.walletStore.createWalleter(
-        { ...walleter, mnemonic, lastWalletActivate, skipBackup },
-        created,
-        addresses,
-      );
-    } catch (error) {
-      // If another window has just created a wallet, its authorisations are lost. The next start signs missing ones.
-      await this.authorisations.deleteAuthorized(deviceId);
-      throw error;
-    }
+    await this.logged(this.authorisations.saveAuthorized(deviceId, authorisation));
     await this.upDateMainWalleter();
   }
 
@@ -231,6 +224,8 @@ export class WalletService {
 
     const info = newAddressInfo(this.chains.getChainInfo(chain), account, isKey ? '' : importPhrase);
     const service = this.chains.getChainService(chain);
+    // The other wallets' authorisations may be missing, which nobody would notice once this one's is there.
+    await this.chains.generateAuthorizedInfo();
     await saveAuthorizedAddress(
       this.walletStore,
       this.authorisations,
@@ -256,7 +251,6 @@ export class WalletService {
 
   async deleteNotMainWallet(listKey: string, address: string): Promise<void> {
     await this.walletStore.deleteNotMainWallet(listKey, address);
-    this.unstored = undefined;
     tellDeletion();
   }
 
@@ -278,7 +272,6 @@ export class WalletService {
     for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
     tellDeletion();
     this.session = {};
-    this.unstored = undefined;
     this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
     this.balances.clear();

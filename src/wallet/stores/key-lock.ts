@@ -68,6 +68,14 @@ export class KeyLock implements DataKey {
     return this.store.create(this.alias);
   }
 
+  /** Replaces any stored key by a new one, which this window can use at once. Locks it if a password is given. */
+  async renew(password?: string): Promise<void> {
+    const key = randomBytes(32);
+    await this.replace(password === undefined ? key : await this.lockWith(password, key));
+    this.hold(key);
+    this.wake();
+  }
+
   /** Whether the stored key is locked. False, too, if the phone can't read it. */
   async isLocked(): Promise<boolean> {
     return isLocked(await this.stored().catch(() => undefined));

@@ -38,9 +38,15 @@ it('stores a new token, and keeps an address that was authorised during the requ
   expect(await store.getAuthorized('phone')).toBeUndefined();
 });
 
-it('asks for a new token when the stored one cannot be read any more', async () => {
+it.each([
+  ['lost', () => deleteDB('secure-keys')],
+  [
+    'damaged',
+    () => new BrowserKeyStore()['keys'].update('kyvo-data', (key) => ({ ...key!, wrapped: key!.iv })),
+  ],
+])('asks for a new token when the key of the stored one is %s', async (_how, spoil) => {
   await store.saveAuthorized('phone', record);
-  await deleteDB('secure-keys');
+  await spoil();
   expect(await store.getAuthorized('phone')).toEqual({ ...record, token: undefined, dirty: true });
   await store.saveAuthorized('phone', record);
   expect(await store.getAuthorized('phone')).toEqual(record);

@@ -1,6 +1,6 @@
 import type { CryptoService } from '#wallet/crypto/crypto-service';
 import { Database } from './database';
-import { unlockedKey, RecordProtection, SecretsLostError } from './protected-records';
+import { unlockedKey, RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { VerifyTokenInfo } from './wallet-records';
 
@@ -21,7 +21,7 @@ export class KyvoDataStorage {
   private readonly upgraded: Promise<void>;
 
   constructor(crypto: CryptoService, keyStore: SecureKeyStore, logger: { error(...args: unknown[]): void }) {
-    // The key may be replaced when it is lost, because the app can ask for a new token.
+    // The key may be replaced when it can't be read, because the app can ask for a new token.
     this.protection = new RecordProtection(
       crypto,
       unlockedKey(keyStore, 'kyvo-data'),
@@ -152,8 +152,8 @@ export class KyvoDataStorage {
   private async revealToken(record: VerifyTokenInfo): Promise<VerifyTokenInfo> {
     try {
       return await this.protection.reveal(record);
-    } catch (error) {
-      if (!(error instanceof SecretsLostError)) throw error;
+    } catch {
+      // The key is lost or damaged. A new token gets a new key if necessary.
       return { ...record, token: undefined, dirty: true };
     }
   }

@@ -47,7 +47,6 @@ export class MainWalletStorage {
     ['mnemonic', 'privateKey', 'importPhrase'],
     async () => this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
   );
-  private readonly ready = this.database.open().then(() => undefined);
 
   constructor(
     private readonly crypto: CryptoService,
@@ -55,12 +54,10 @@ export class MainWalletStorage {
     readonly expansionTools: WalletDataStorageExpansionTools,
     /** The address book, which only this store uses. */
     readonly addressBook: AddressBookStore & { clearAll(): Promise<void> },
-  ) {
-    this.ready.catch(() => undefined); // callers that wait for `ready` get the error
-  }
+  ) {}
 
-  afterInit(): Promise<void> {
-    return this.ready;
+  async afterInit(): Promise<void> {
+    await this.database.open();
   }
 
   async getAllMainWalletInfo(): Promise<MainWalletInfo[]> {
@@ -75,7 +72,7 @@ export class MainWalletStorage {
     return this.mainWallets.put(info.mainWalletId, await this.protection.protect(info));
   }
 
-  private readonly records = new AddressRecords(this.addresses, this.protection, this.ready);
+  private readonly records = new AddressRecords(this.addresses, this.protection, Promise.resolve());
   readonly saveChainAddressInfo = this.records.saveChainAddressInfo;
   readonly updateChainAddressInfo = this.records.updateChainAddressInfo;
   readonly getChainAddressInfo = this.records.getChainAddressInfo;

@@ -165,7 +165,14 @@ export class BrowserKeyStore implements SecureKeyStore {
 
   async create(alias: string): Promise<Uint8Array> {
     const fresh = await wrap(randomBytes(32));
-    return unwrap((await this.keys.update(alias, (stored) => stored ?? fresh))!);
+    const known = await this.keys.get(alias);
+    const isUsable = known && (await unwrap(known).catch(() => undefined));
+    // Replace a damaged key, unless another tab has already done so.
+    const damaged = isUsable ? undefined : String(known?.iv);
+    const key = await this.keys.update(alias, (stored) =>
+      stored && String(stored.iv) !== damaged ? stored : fresh,
+    );
+    return unwrap(key!);
   }
 
   async write(alias: string, value: Uint8Array): Promise<void> {

@@ -1,7 +1,6 @@
 import { rowOf } from '#chains/vocabulary/chain-names';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
-import { randomBytes } from '#wallet/crypto/digests';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database, isStorageKept } from './database';
@@ -93,7 +92,8 @@ export class WalletDataStorage {
     await inTurn(async () => {
       if (await this.walleters.get(MAIN_WALLETER)) throw walletExistsError();
       // A thief at the locked app may have stored a data key that he knows.
-      await this.key.replace(randomBytes(32));
+      const { password, passwordLock } = walleter;
+      await this.key.renew(passwordLock && typeof password === 'string' ? password : undefined);
       const [record, infos] = await this.protectWalleter([walleter as Walleter, addresses] as const);
       const tables = [this.walleters, this.chainWallets, this.addresses, this.notMainWallets].map(
         ({ name }) => name,

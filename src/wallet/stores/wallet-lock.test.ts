@@ -459,19 +459,43 @@ describe('a new wallet', () => {
     expect((await start(keys).getWalleterInfo())?.mnemonic).toBe(PHRASE);
   });
 
-  it('is there with its phrase or not at all, wherever its making is stopped', async () => {
-    const found: unknown[] = [];
-    for (let isWhole = false; !isWhole;) {
-      globalThis.indexedDB = new IDBFactory();
-      const keys = new BrowserKeyStore();
-      await create(start(keys), ON);
-      await start(keys).clearAll();
-      const { stopped, undo } = stopAfter(found.length, keys);
-      isWhole = await Promise.race([create(start(keys)).then(() => true), stopped.then(() => false)]);
-      undo();
-      found.push((await start().getWalleterInfo())?.mnemonic);
-    }
-    expect(new Set(found)).toEqual(new Set([undefined, PHRASE]));
+  const make = (store: WalletDataStorage, passwordLock: boolean) =>
+    store.createWalleter({ ...identity, password: 'old', passwordLock }, []);
+
+  it.each([false, true])(
+    'is there with its phrase or not at all, wherever its making is stopped (lock: %s)',
+    async (isLocked) => {
+      const found: unknown[] = [];
+      for (let isWhole = false; !isWhole;) {
+        globalThis.indexedDB = new IDBFactory();
+        const keys = new BrowserKeyStore();
+        await create(start(keys), ON);
+        await start(keys).clearAll();
+        const { stopped, undo } = stopAfter(found.length, keys);
+        const making = make(start(keys), isLocked).then(() => true);
+        isWhole = await Promise.race([making, stopped.then(() => false)]);
+        undo();
+        const next = start();
+        await next.lock.signIn('old');
+        found.push((await next.getWalleterInfo())?.mnemonic);
+      }
+      expect(new Set(found)).toEqual(new Set([undefined, PHRASE]));
+    },
+  );
+
+  it('can have the lock on from the start, also after another wallet was deleted', async () => {
+    const store = start();
+    await make(store, true);
+    store.lock.abandon();
+    await store.clearAll();
+    await make(store, true);
+    expect(await isOpenToThief()).toBe(false);
+    expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+    store.lock.forget();
+    const walleter = store.getWalleterInfo();
+    expect(await soon(walleter)).toBe('waits');
+    await store.lock.signIn('old');
+    expect((await walleter)?.mnemonic).toBe(PHRASE);
   });
 });
 

@@ -20,6 +20,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { IsInvalidPipe } from '#ui-kit/pipes/pipes';
 import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
+import { NewPhrase } from '../new-phrase';
 import { importTypeLabel, newWalletControls, type NewWallet } from './new-wallet';
 
 declare module '#shell/framework/navigation' {
@@ -83,6 +84,7 @@ export class HomeImportWalletPage extends PageBase {
   private readonly phrases = inject(PhraseChoice);
   private readonly wallets = inject(WalletService);
   private readonly device = inject(AuthorizedFetchService);
+  private readonly newPhrase = inject(NewPhrase);
 
   /**
    * Checks the typed secret. Errors never quote the secret. Most of them have no text, because the page already shows a
@@ -162,6 +164,7 @@ export class HomeImportWalletPage extends PageBase {
         importPhrase,
         importType: this.isKey ? 'privateKey' : 'mnemonic',
       });
+      this.newPhrase.forget(); // it may be the one that the user has written down and imported
       void ToastPlugin.show($localize`:@@manage.success:success`);
       this.form.reset();
       if (!this.isDestroyed) await this.nav.routeBack(backUrl);

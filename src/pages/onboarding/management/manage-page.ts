@@ -197,9 +197,11 @@ export class ManagePage extends ManagementPage {
    */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const shown = this.wallets.lastWalletActivate_subject.value;
+    if (shown?.addressKey === this.addressKey) return this.wallets.activate(wallet);
+    // The stored wallet may be another window's choice, which must not become this window's.
     const stored = (await this.walletStore.getPublicWalleter())?.lastWalletActivate;
-    const isActive = [shown, stored].some((active) => active?.addressKey === this.addressKey);
-    if (isActive) await this.wallets.activate(wallet);
+    if (stored?.addressKey === this.addressKey)
+      await this.walletStore.updateWalleterInfo({ lastWalletActivate: wallet });
   }
 
   private async exportMnemonic(): Promise<void> {
