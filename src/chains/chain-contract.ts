@@ -26,7 +26,7 @@ export enum PAYSECRET_CHECK_RESULT {
   FAIL,
 }
 
-/** Which page a payment comes from. */
+/** The kind of a payment. The payment flow marks the payments of all orders as `MINT`. */
 export enum FROM_TYPE {
   MINT = 'MINT',
   REDEMPTION = 'REDEMPTION',
@@ -47,7 +47,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   readonly config: ChainConfig;
   isAddress(address: string): Promise<boolean>;
   /**
-   * Whether nobody can have a key of the address, so that coins sent there are lost.
+   * Whether the app knows that nobody has a key of the address, so that coins sent there are lost.
    * @param contracts contracts of tokens, besides those that the app knows
    */
   isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean>;
@@ -56,7 +56,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   toUnit(amount: string): Promise<string>;
   /** Converts smallest units into a decimal text. */
   fromUnit(units: string): Promise<string>;
-  /** The balance of the main asset. The chain is asked at most once in half a minute, unless forced. */
+  /** The balance of the main asset. A known balance is used again for half a minute, unless a new one is forced. */
   getAddressBalance(address: string, force?: boolean): Promise<string>;
   getAddressAssets(address: string, contracts?: readonly string[]): Promise<unknown>;
   /** Signs a transfer. On internal chains, a missing fee is computed and written into the caller's record. */
@@ -65,8 +65,8 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Whether the chain has a transaction of the sender, in a block or waiting for one. False if it has failed. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
-   * Records what happened to a signed transaction. To be called before it is sent (as "unknown"), and once there is an
-   * answer: the user must not pay a second time without being asked.
+   * Records what happened to a signed payment. To be called before the payment is sent (as "unknown"), and once there
+   * is an answer: the user must not pay a second time without being asked. Ignores transactions without a `note`.
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
@@ -78,7 +78,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   hasRival(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether a refused transaction came too late: its nonce is used, perhaps by another window's or phone's payment. */
   isLate(sent: SentTransaction<Transaction>): Promise<boolean>;
-  /** Whether the transaction has expired. If the chain does not have it by then, it will never have it. */
+  /** Whether the transaction has certainly expired. If the chain does not have it by then, it will never have it. */
   isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
   /** @param assetType if empty, the transactions of all assets */
@@ -90,7 +90,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   getTokenList(query: TokenListQuery): Promise<TokenPage>;
   getTokenDetail(query: TokenDetailQuery): Promise<Partial<ChainTokenDetail>>;
   hasTransactionInBlockById(id: string): Promise<boolean>;
-  /** The signed authorisation of the key's address for the device. */
+  /** The authorisation of the key's address for the device. It is signed, except on Bitcoin. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
   /**
    * Returns the text that a signature of the message would confirm, which may differ from the message. Throws if the
@@ -106,7 +106,7 @@ export interface ChainConfig {
   /** The main asset's symbol. */
   readonly symbol: string;
   readonly decimals: number;
-  /** Seconds from block to block. */
+  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
   readonly forgeInterval: number;
   /** The address of the chain's explorer. */
   readonly scan: string;
@@ -124,7 +124,7 @@ export interface CreateTransactionArgs {
   // Internal chains: the mnemonic, and the pay password of accounts that have one
   mainSecret?: string;
   paySecret?: string;
-  /** Whether the account's pay password was registered in the earlier form. */
+  /** Whether the pay password has the form that `PAYSECRET_CHECK_RESULT` calls `OLD_SUCCESS`. */
   usePaySecretV1?: boolean;
   remark?: Record<string, string>;
   /** Caltris: for how many blocks the transaction is valid. Other chains ignore it. */
@@ -132,7 +132,7 @@ export interface CreateTransactionArgs {
 
   /** The sender's private key; outside chains only. */
   privateKey?: string;
-  /** The token's contract; missing for the main asset. */
+  /** The token's contract. Ignored for the main asset. */
   contractAddress?: string;
   chainSymbol?: string;
   /** For transactions that are sent together: how many of them the sender has signed before this one. */
@@ -166,12 +166,12 @@ export interface CreatedTransaction<Transaction = unknown> {
 }
 
 /**
- * The state of a signed transaction that was sent:
- * - "taken": the server has accepted it.
+ * What the app knows about a signed transaction:
+ * - "taken": the server has accepted it, the chain shows it, or another app will send it.
  * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
  * - "unknown": nobody has answered yet.
  * - "refused": the server has refused it, but may still carry it out.
- * - "replaced": another transaction has used its nonce, so it can never be carried out.
+ * - "replaced": another transaction with the same nonce has taken its place.
  */
 export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
@@ -183,15 +183,15 @@ export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'repla
  */
 export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 
-/** A signed transaction that is being sent to its chain. */
+/** A signed transaction that is to be sent, or was sent. */
 export interface SentTransaction<Transaction = unknown> {
   readonly senderAddress: string;
   readonly created: CreatedTransaction<Transaction>;
-  /** Details of a payment. On outside chains, the wallet server receives them, too. */
+  /** Details of a payment. On EVM chains and Tron, the wallet server receives them, too. */
   readonly note?: ExternalBroadcastDetail;
 }
 
-/** Details that the operator stores with a signed transaction of an outside chain. */
+/** Details of a payment. On EVM chains and Tron, the operator stores them with the signed transaction. */
 export interface ExternalBroadcastDetail {
   from: string;
   to: string;
@@ -227,7 +227,7 @@ export interface HistoryPage<Transaction = unknown> {
 export interface ChainTransactionRecord<Transaction = unknown> {
   readonly chain: CHAIN_NAME;
   readonly status: TRANS_STATUS;
-  /** The transaction in the operator's form. */
+  /** The transaction's own record, whose form depends on the chain. */
   readonly transaction: Transaction;
   /** Milliseconds since 1970. */
   readonly timestamp: number;
@@ -246,7 +246,7 @@ export interface ChainTransactionRecord<Transaction = unknown> {
   readonly fee?: string;
 }
 
-/** The assets of an address of an outside chain, by their symbols. */
+/** The assets of an address of an outside chain, by their symbols, or by their contracts if a symbol is taken. */
 export interface OutsideAddressAssets {
   readonly address: string;
   readonly assets: Readonly<Record<string, OutsideAsset>>;

@@ -31,10 +31,10 @@ export interface ChainEntry<Chain extends CHAIN_NAME = CHAIN_NAME> {
   readonly symbol: string;
   readonly chain: Chain;
   readonly decimals: number;
-  /** The name of the chain's icon. */
+  /** The name of the main asset's icon. */
   readonly icon: string;
   readonly service: ServiceOf<Chain>;
-  /** Seconds from block to block. */
+  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
   readonly forgeInterval: number;
   // The explorer's address, and the beginnings of its links to addresses and transactions
   readonly scan: string;
@@ -79,13 +79,13 @@ interface AssetLogo {
   readonly logoUrl: string;
 }
 
-/** A stored address. Without `index` and `purpose`, it is the first account of the usual derivation path. */
+/** A stored address. `index` and `purpose` belong to its derivation path; if they are missing, they are 0 and 44. */
 export interface StoredAddress extends ChainAddressInfo {
   readonly index?: number;
   readonly purpose?: number;
 }
 
-/** The stores in which a registry's wallets and addresses are kept. */
+/** The stores of a registry: one for its wallets and addresses, one for details of tokens. */
 export interface RegistryStores {
   readonly wallets: {
     readonly expansionTools: WalletDataStorageExpansionTools;
@@ -318,7 +318,7 @@ export abstract class ChainRegistry {
     for (const subject of this.balances.values()) subject.next({});
   }
 
-  /** The balances of several addresses, in the order of the query. */
+  /** The balances of several addresses, as far as the server knows them. */
   async getWalletListBalance(query: MultiAssetQuery): Promise<MultiAssetBalance[]> {
     const url = this.server.APP_URL('/wallet/chainData/multiGetAssetInfo');
     return (await this.server.post<MultiAssetBalance[] | null>(url, query)) ?? [];
@@ -341,8 +341,8 @@ export abstract class ChainRegistry {
   }
 
   /**
-   * Returns a logo to show at once, and a function that returns the chain's own logo. The chain is asked only once for
-   * each asset.
+   * Returns a logo to show at once, and a function that asks the chain for the asset's own logo. The answer is stored,
+   * so that later calls don't ask again.
    */
   async getAssetLogoUrl(
     chainName: InternalChain,

@@ -18,7 +18,7 @@ import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
 
-/** Milliseconds for which a balance is not asked for again. */
+/** Milliseconds for which a known balance can be used again. */
 const BALANCE_MS = 30_000;
 
 /** The common part of all chains' services. */
@@ -44,8 +44,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   /**
-   * Whether nobody can have the key of this address. On chains without contracts that cannot be known, because
-   * addresses are hashes.
+   * Whether the app knows that nobody has the key of this address. On chains without contracts, it never knows, because
+   * addresses are hashes of keys.
    */
   async isDeadEnd(_address: string, _contracts: readonly string[]): Promise<boolean> {
     return false;
@@ -62,7 +62,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return undefined;
   }
 
-  /** Whether the chain has passed `end`. Compares `end` with the last block, because phones' clocks may be wrong. */
+  /** Whether the chain has certainly passed `end`. The last block tells, because phones' clocks may be wrong. */
   protected async hasPassed(_end: number, _sendAddress: string, _receiver: string): Promise<boolean> {
     return false;
   }
@@ -114,8 +114,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   /**
-   * Refuses to date a transaction by a block from the future. If the transaction only became valid later, it could be
-   * refused now, paid again by the user, and then still be carried out.
+   * Throws if the chain's last block seems to be from the future. A transaction with its date could be refused now,
+   * paid again by the user, and then still be carried out.
    */
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
@@ -124,7 +124,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
       );
   }
 
-  /** The last known balance of an address if it is recent, otherwise a new one. */
+  /** The last known balance of an address if it is recent and no new one is forced, otherwise a new one. */
   protected async cachedBalance(
     address: string,
     force: boolean,

@@ -1,4 +1,4 @@
-/** A part of the app could not be loaded over the network, which says nothing about the work that needed it. */
+/** A part of the app could not be loaded, for example offline. This says nothing about the work that needed it. */
 export class CodeUnavailableError extends Error {
   override readonly name = 'CodeUnavailableError';
 

@@ -32,8 +32,7 @@ export class IdentityCompletion extends WalletCompletion {
     const { chain, coinId } = entry;
     const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
     const info = newAddressInfo(entry, account, mnemonic);
-    // Store the wallet last: once it exists, everything else does, and an interrupted attempt is repeated at the next
-    // start.
+    // Store the wallet last: until it exists, the next start repeats an interrupted attempt.
     await this.walletStore.saveChainAddressInfo(info.addressKey, info);
     await this.addAuthorisation(info);
     await this.walletStore.saveChainWallet(chain, newChainWallet(entry, info.address));

@@ -9,8 +9,8 @@ import { ChainServiceLoader } from './chain-service-loader';
 import { CodeUnavailableError } from './code-unavailable';
 
 /**
- * Adapts stored wallets to the present table of chains, in the background of every start. New chains get a wallet,
- * addresses that lost their private key get it back, and the device gets its authorisations.
+ * Adapts stored wallets to the present table of chains, in the background after a start. As far as possible, it adds
+ * wallets on new chains, restores lost private keys from their phrases, and creates the device's authorisations.
  */
 export abstract class WalletCompletion {
   protected abstract readonly walletStore: RegistryStores['wallets'];
@@ -35,7 +35,7 @@ export abstract class WalletCompletion {
   /** The addresses that belong to a wallet. Others may be left from an interrupted import. */
   protected abstract getListedAddressKeys(): Promise<readonly AddressKey[]>;
 
-  /** Gives identity wallets an address on each missing chain. Returns whether there is an identity wallet at all. */
+  /** Adds missing chains to identity wallets, if possible. Returns whether there is an identity wallet at all. */
   protected abstract addMissingChains(): Promise<boolean>;
 
   private async complete(): Promise<void> {
@@ -49,7 +49,7 @@ export abstract class WalletCompletion {
     await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
   }
 
-  /** Runs one step. Its failure is logged, and does not keep the others from running. */
+  /** Runs one step, unless `stop` was called. A failure is logged, and does not keep the other steps from running. */
   protected async step(name: string, run: () => Promise<void>): Promise<void> {
     if (this.stopped) return;
     try {
@@ -71,7 +71,7 @@ export abstract class WalletCompletion {
     return account.privkey;
   }
 
-  /** Signs the authorisations of all addresses if the device has none. */
+  /** If the device has no authorisations, creates them for all wallets' addresses that have a usable key. */
   readonly generateAuthorizedInfo = singleFlight(async () => {
     const deviceId = await DevicePlugin.uuid();
     if (await this.authorisations.getAuthorized(deviceId)) return;
@@ -87,7 +87,7 @@ export abstract class WalletCompletion {
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
   });
 
-  /** Authorises a new address for this device: the operator refuses addresses without an authorisation. */
+  /** Adds a new address to the device's authorisations, if there are any: the operator refuses other addresses. */
   protected async addAuthorisation(info: StoredAddress): Promise<void> {
     const deviceId = await DevicePlugin.uuid();
     const known = await this.authorisations.getAuthorized(deviceId);
@@ -102,8 +102,8 @@ export abstract class WalletCompletion {
   }
 
   /**
-   * Signs the authorisation of an address. Returns undefined for an address that cannot be used any more, so that the
-   * others still get theirs.
+   * Creates the authorisation of an address. Returns undefined if its chain is gone or its key is unusable, so that the
+   * other addresses still get theirs. Throws if the signing code cannot be loaded.
    */
   private async authorise(info: StoredAddress, deviceId: string): Promise<ChainAuthInfo | undefined> {
     const entry = this.chains.chainConfig_Map.get(info.chain);

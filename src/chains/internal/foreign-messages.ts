@@ -1,6 +1,6 @@
 /**
- * Refuses to sign a text for another app if the chain would read it as a certificate, a transaction or a block: these
- * are signed in the same way.
+ * Refuses to sign a text for another app if a chain could read it as a certificate, a transaction or a block: these are
+ * signed in the same way.
  */
 export function refuseChainDocument(message: string): void {
   if (isCertificate(message)) throw new Error('A certificate cannot be signed as a message.');

@@ -4,7 +4,7 @@ import { encodeStringToUTF8 } from '#toolkit/bytes';
 const SIZE = 64;
 
 /**
- * Draws a logo for an asset without one, and returns it as a data URL: a square in the asset's own colour, with its
+ * Draws a logo for an asset without one, and returns it as a data URL: a square in the asset's own colours, with its
  * name.
  */
 export function generatedLogo(assetType: string, magic: string): string {

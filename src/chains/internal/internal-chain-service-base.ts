@@ -58,7 +58,7 @@ const CLOCK_DRIFT_MS = 60_000;
 export abstract class InternalChainServiceBase extends ChainServiceBase<InternalChain> {
   private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
   private readonly blocks = new Map<number, BlockInfo>();
-  /** The time of the last block, and how often it has been used for a transaction. */
+  /** The time of the last block, and how often it has been asked for again since. */
   private lastTime = { timestamp: 0, count: 0 };
 
   // Keys
@@ -160,7 +160,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   // Blocks
 
-  /** The last block, or the block at a height, which is requested only once. */
+  /** The last block, or the block at a height. Known heights are not requested again. */
   async getBlockInfo(height?: number): Promise<BlockInfo> {
     const known = height && this.blocks.get(height);
     if (known) return known;

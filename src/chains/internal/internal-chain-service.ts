@@ -50,7 +50,7 @@ type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 /** For how many blocks a new transaction is valid by default. */
 const VALID_BLOCKS = 28;
 
-/** An internal chain. Transactions are built and signed on the device; everything else comes from the operator. */
+/** An internal chain. Builds and signs transactions on the device, and asks the operator about the chain. */
 export class InternalChainService
   extends InternalChainServiceBase
   implements ChainServiceInterface<TransactionJson>

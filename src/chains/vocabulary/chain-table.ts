@@ -20,7 +20,7 @@ interface ChainColumns {
   readonly serverWord: string;
   /** The key of the stored setting that chooses the network. Some chains share one. */
   readonly settingsKey: string;
-  /** The name of the chain's token standard. On EVM chains and Tron, also the server's name for tokens. */
+  /** The name of the chain's token standard. On EVM chains and Tron, the server calls tokens by it, in lower case. */
   readonly tokenStandard: string;
   /** The explorer's paths for an address and for a transaction. */
   readonly explorer: { readonly address: string; readonly transaction: string };
@@ -44,7 +44,7 @@ interface ChainColumns {
 export interface InternalChainRow extends ChainColumns {
   readonly family: 'internal';
   readonly generation: GenerationName;
-  /** Seconds from block to block. */
+  /** Seconds from block to block, except on "dev" networks, which are faster. */
   readonly forgeInterval: number;
   /** How many entities a factory may issue for each coin that is destroyed for it. */
   readonly entitiesPerCoin: number;
@@ -64,7 +64,7 @@ interface InternalNetwork {
 
 export interface OutsideChainRow extends ChainColumns {
   readonly family: 'evm' | 'tron' | 'bitcoin';
-  /** Seconds from block to block. */
+  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
   readonly forgeInterval: number;
   readonly networks: Readonly<Record<ChainNetwork, OutsideNetwork>>;
 }

@@ -25,8 +25,8 @@ export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedA
 const outsideIds = operatorsOutsideChains.map(({ operatorTag }) => operatorTag).join('|');
 
 /**
- * Finds a chain's id followed by an address of that chain, with any text before and after. Other apps use the same ids
- * in order numbers and logins: "ETH-" with a plain number authorises nothing.
+ * Finds a chain's id followed by an address, anywhere in a text. Other apps use the same ids in order numbers and
+ * logins: "ETH-" with a plain number authorises nothing.
  */
 const AUTHORISATION = new RegExp(
   String.raw`(${outsideIds})-((0x|41)?[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}`,

@@ -17,7 +17,7 @@ export interface GenesisIdentity {
   readonly beginEpochTime: number;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The public key of the genesis account. On public networks, it comes with the genesis document. */
+  /** The public key of the genesis account. On public networks, only the genesis document can name it. */
   readonly generatorPublicKey?: string;
 }
 
@@ -25,7 +25,7 @@ interface ChainIdentities extends Readonly<Record<ChainNetwork, GenesisIdentity>
   readonly generation: GenerationName;
 }
 
-/** Seconds between blocks on "dev" networks, which `tools/genesis/` makes. They are faster than the others. */
+/** Seconds between blocks on "dev" networks, which are faster than the others. */
 const DEV_INTERVAL = 5;
 const GENERATORS: Readonly<Record<ChainNetwork, string | undefined>> = {
   pub: undefined,

@@ -95,7 +95,7 @@ export function getAnchorPrice(pool: LiquidityPool, digits = 2): string {
 
 /**
  * A quotient with this number of decimals, at least one. Further digits are cut off: 1/3 is "0.33", 1/200 "0.00". An
- * exact quotient has no zeros at its end: 4/2 is "2". A division by 0 gives "0".
+ * exact quotient has no needless zeros: 4/2 is "2". A division by 0 gives "0".
  */
 export function getPercent(numerator: IntegerLike, denominator: IntegerLike, digits = 2): string {
   const [a, b] = [toBigInt(numerator), toBigInt(denominator)];
@@ -235,7 +235,7 @@ export function calculateLiquidityPoolPositionPercent<P extends PoolPosition>(
 
 // Orders at a fixed price
 
-/** An amount of one coin in the base units of another. */
+/** Converts base units of a coin with `fromDecimals` into those of a coin with `toDecimals`, at a price of 1. */
 export function transformDecimal(
   fromDecimals: number,
   toDecimals: number,

@@ -89,13 +89,13 @@ export interface PaymentOrderRecord {
   /** The user's payment; withdrawals have none. */
   readonly fromTxInfo?: OrderTxInfo;
   readonly toTxInfo?: OrderTxInfo;
-  // A recharge credits several assets: as a list in records, by their symbols in a detail.
+  // A recharge credits several assets. The operator sends them as a list, by their symbols, or in both forms.
   readonly toTxInfoArray?: readonly OrderTxInfo[];
   readonly toTxInfos?: Readonly<Record<string, Pick<OrderTxInfo, 'chainName' | 'address' | 'txHash'>>>;
   /** In the received asset, but always in units of 8 decimals. */
   readonly redemptionFee?: string;
 
-  // Only in an order's details: how much one paid unit gives, and why the order failed
+  // Mostly in an order's details: how much one paid unit gives, and why the order failed
   readonly swapRatio?: string | number;
   readonly redemptionRatio?: string | number;
   readonly orderFailReason?: string;
@@ -127,7 +127,7 @@ export interface OrderFeeInfo {
   readonly gasPrice?: string;
 }
 
-/** The steps that the operator's staff can start again. */
+/** The steps that can be started again after a failure. */
 export enum FixRechargeOrderType {
   RETRY_EXTERNAL_ON_CHAIN = 1,
   RETRY_INTERNAL_ON_CHAIN = 2,
@@ -326,7 +326,7 @@ export const ERROR_CODE_OBJ: Readonly<Record<number, string>> = {
   60001: 'invaild address, can not broadcast transaction',
 };
 
-/** Finds the main asset by the operator's tag of the chain. */
+/** Finds a chain's main asset or its decimals by the operator's tag of the chain. */
 export const ChainHelper = {
   getExternalMainAssetType: (chainName: string) =>
     find(operatorsOutsideChains, chainName, 'getExternalMainAssetType').symbol,
@@ -348,7 +348,7 @@ export enum WALLET_TYPE {
   GET = 'GET',
 }
 
-/** The steps of an order, as the operator names them. */
+/** The steps of an order, as the detail page gets them. */
 export enum DETAIL_ORDER_TYPE {
   INIT = 'INIT',
   INTERNALWAITONCHAIN = 'INTERNALWAITONCHAIN',

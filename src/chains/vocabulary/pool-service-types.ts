@@ -1,7 +1,7 @@
 import { operatorsInternalChains, operatorsOutsideChains } from './chain-names';
 
-// Values in the JSON of the operator's swap-pool and order services. An order's state begins with the number of its
-// step: 2 means that step 2 is running, 201 that it has failed, and 202 that it waits for something else.
+// Values in the JSON of the operator's swap-pool and order services. Most states of orders begin with the number of
+// a step: 2 means that step 2 is running, 201 that it has failed, and 202 that it waits for something else.
 
 export const LiquidityOperationType = {
   ADD_LIQUIDITY: 'addLiquidity',

@@ -5,7 +5,7 @@ export const ValueValidator = {
   isString: (value: unknown): value is string => typeof value === 'string',
   isArray: (value: unknown): value is unknown[] => Array.isArray(value),
   isBoolean: (value: unknown): value is boolean => typeof value === 'boolean',
-  /** A plain record. */
+  /** An object, but no array, date, map or the like. */
   isObject: (value: unknown): value is Record<string, unknown> =>
     Object.prototype.toString.call(value) === '[object Object]',
   isEmptyObject: (value: unknown): boolean =>

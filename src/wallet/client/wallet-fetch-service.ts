@@ -5,7 +5,7 @@ import { multiplyFractions, parseDecimal, toFixedText } from '#toolkit/exact-num
 
 /** A payment was refused because its fee is too low. */
 export class FeeError extends FetchError {
-  /** A fifth more than the fee that the server asks for, because the minimum may rise before the next attempt. */
+  /** About a fifth more than the fee that the server asks for, because the minimum may rise before the next attempt. */
   readonly minFee: string;
 
   constructor({ errorMessage, code, reply }: FetchError, leastFee: string) {

@@ -9,7 +9,7 @@ const digest = accounts.secondKeyOperations('digest');
 
 /** Keys, addresses and signatures of an internal chain, without setting up its chain core. */
 export class CaltrisSignUtil {
-  /** @param prefix the chain's `bnid`: "b" on a main net, "c" on a test net */
+  /** @param prefix the chain's `bnid`: "b" on a public network, "c" on the others */
   constructor(private readonly prefix: string) {}
 
   async isAddress(value: unknown): Promise<boolean> {

@@ -9,7 +9,7 @@ const phrase = 'abandon '.repeat(11) + 'about';
 const service = new MnemonicService();
 
 describe('accounts of a phrase', () => {
-  // The addresses that BIP-49, 84 and 86 publish for this phrase, and that other wallets make from it.
+  // The addresses that BIP-49, 84 and 86 publish for this phrase, or that other wallets make from it.
   it.each([
     ['ETH - Ethereum', 44, '0x9858EfFD232B4033E47d90003D41EC34EcaEda94'],
     ['BSC - Binance Smart Chain', 44, '0x9858EfFD232B4033E47d90003D41EC34EcaEda94'],

@@ -22,7 +22,7 @@ interface SegwitNetwork extends Pick<CoinNetwork, 'bech32' | 'bip32'> {
 export interface CoinRecord {
   readonly symbol: string;
   readonly network: CoinNetwork;
-  /** The coin type of the SLIP-0044 registry. */
+  /** The coin type in derivation paths. For most coins, it is that of the SLIP-0044 registry. */
   readonly hdCoin: number;
   readonly derivationPath: string;
   readonly segwitAvailable?: false;

@@ -5,13 +5,13 @@ import type { WordList } from './word-lists';
 /** The result of reading a typed text as a phrase. */
 export interface ReadPhrase {
   /**
-   * The phrase, spelled as in the word list. Internal chains make their keys from exactly this text. Missing if the
+   * The phrase, spelled as in the word list. On internal chains, any other spelling gives another key. Missing if the
    * typed text is no phrase.
    */
   readonly phrase?: string;
   /**
-   * Whether the typed text equals the phrase. Other blanks, capitals or commas make another text, and on internal
-   * chains another key.
+   * Whether the typed text equals the phrase, by `isSameText`. Other blanks between the words, capitals or commas make
+   * another text, and on internal chains another key.
    */
   readonly isExact: boolean;
   /** Why the text is no phrase. Internal chains accept any other text as a secret, too. */
@@ -44,8 +44,8 @@ export function hasPhraseLength(text: string): boolean {
 }
 
 /**
- * Whether two texts are equal, apart from blanks around them. Keyboards write an accented letter as one character, word
- * lists as two.
+ * Whether two texts are equal, apart from blanks around them and from how their characters are encoded. Keyboards write
+ * an accented letter as one character, word lists as two.
  */
 export const isSameText = (a: string, b: string): boolean => plain(a) === plain(b);
 

@@ -16,7 +16,7 @@ export const modules = {
   getEthereumUtil: loadOnce(() => import('./ethereum-addresses')),
 };
 
-/** With `preload`, loads all parts in advance, one in each idle period. Only the first call has an effect. */
+/** With `preload`, loads all parts in the browser's idle periods, if it reports them. Only the first call counts. */
 export const setup = once(async ({ preload = false } = {}): Promise<void> => {
   if (!preload || !('requestIdleCallback' in globalThis)) return;
   for (const load of Object.values(modules)) {
