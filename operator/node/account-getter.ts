@@ -14,7 +14,7 @@ import type { Bookings } from './bookings';
 import type { Claim, FrozenAmount, Holdings, PossessionKind, PossessionRow } from './chain-state';
 import type { Elections } from './elections';
 
-/** Answers the chain core's questions about accounts. The state includes the block that is being made. */
+/** Answers the chain core's questions about accounts. The answers include the changes since the last block. */
 export function accountGetter(bookings: Bookings, elections: Elections): AccountGetterHelper {
   const { state, config } = bookings;
   const { magic: ownMagic, assetType: mainAsset } = config;

@@ -17,8 +17,8 @@ export function blockGetter(
   const { state } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
   /**
-   * The last block of a round while it is being made: the choice of the next forgers depends on its forger, who is not
-   * stored yet.
+   * The last block of a round while it is being made or checked: the choice of the next forgers can depend on its
+   * forger, who is not stored yet.
    */
   let current: { readonly height: number; readonly generator: Uint8Array } | undefined;
   const nextForgers = async ({ height }: BlockModel, generatorPublicKey: string) => {
@@ -64,11 +64,11 @@ export function blockGetter(
   };
 }
 
-/** Applies what a block pays to its forger and to others, as the chain core has calculated it. */
+/** Pays a block's rewards, as the chain core has calculated them. Counts the blocks that forgers made and missed. */
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Not with `bookings.move`, because notes are needed only about the changes that transactions make.
+  // Not with `bookings.move`, because nobody needs notes about rewards.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {
@@ -93,7 +93,7 @@ export function blockTicks(bookings: Bookings, elections: Elections): BlockTickG
       const asset = state.assets.get(magic, assetType)!;
       state.assets.put({ ...asset, circulated: asset.circulated + amount });
     },
-    // Nothing to store: voting power is calculated from the stored balances at the end of the last round.
+    // Nothing to store: voting power is calculated from the balances and transactions of the last round.
     saveVotingAccountEquity: () => undefined,
     saveVotingAccountLastInfoAndEquity: () => undefined,
     getMaxBeginBalanceAndMaxTxCountAndRate: (round) => elections.activity(round),

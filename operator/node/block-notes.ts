@@ -4,15 +4,15 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';
 
-/** Notes about the block that is being made, for the chain core's questions that the state does not answer. */
+/** Notes about what happened since the last block, for the chain core's questions that the state does not answer. */
 export class BlockNotes {
   /** All transactions that took effect, carried ones included, by their ids. */
   readonly applied = new Map<string, Transaction>();
-  /** How many transactions each account has sent. */
+  /** How many transactions of each account took effect, carried ones included. */
   readonly sent = new Map<string, number>();
   /** Two keys for each transaction that has a subject: `aboutKey` with and without the transaction's type. */
   private readonly about = new Map<string, true>();
-  /** How the block has changed balances so far, by account and then by asset. */
+  /** How balances have changed so far, without rewards, by account and then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();
 
   constructor(private readonly state: ChainState) {}

@@ -158,8 +158,8 @@ export class ChainNode implements ChainSteps {
   }
 
   /**
-   * Runs a change of the chain after all earlier ones. Inside, use only the given `steps`: any other call would wait
-   * for itself.
+   * Runs a change of the chain after all earlier ones. Inside, change the chain only by the given `steps`: the node's
+   * own `forge`, `replay`, `rollBack`, `accept` and `ahead` would wait for themselves.
    */
   inTurn<T>(change: (steps: ChainSteps) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(() => change(this.steps));
@@ -204,7 +204,7 @@ export class ChainNode implements ChainSteps {
     },
   };
 
-  /** Adds a transaction to the pool, where it waits until a block includes it or it expires. */
+  /** Adds a transaction to the pool, where it waits for a block. */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
     const add = async () => {
@@ -250,7 +250,7 @@ export class ChainNode implements ChainSteps {
 
   /**
    * Checks signatures in parallel, in other threads, also those of carried transactions: they can be a thousand. When
-   * the chain core checks them again, it finds the results ready.
+   * the chain core checks them again, those that were right cost almost no time.
    */
   private async checkAhead(transactions: readonly Transaction[]): Promise<void> {
     await Promise.all(
@@ -261,7 +261,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Reads the state as if all waiting transactions had taken effect. */
+  /** Reads the state with the effects of all waiting transactions that are possible at the moment. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
       await this.lookahead.reach();
@@ -291,7 +291,7 @@ export class ChainNode implements ChainSteps {
     this.bookings.begin(this.height + 1);
   }
 
-  /** Applies the next block without checks: for a chain's first block, and for tests. */
+  /** Applies the next block without checking its content: for a chain's first block, and for tests. */
   async applyBlock(block: BlockModel): Promise<void> {
     const apply = async () => {
       this.checkFollows(block);

@@ -70,7 +70,7 @@ it('keeps accepted payments and their blobs until a block includes them or they 
   const pictures = () => store.all<{ size: number }>('SELECT size FROM node_blob').map(({ size }) => size);
   const [large, short] = [await pay('alice', 'bob', 900_000n), await pay('alice', 'bob', 90_000n, 2)];
   for (const payment of [large, short]) await node.accept(payment);
-  // A block from another node spends the coins elsewhere: for now, the accepted payments are impossible.
+  // Like a block from another node, this one spends the coins elsewhere. For now, the accepted payments are impossible.
   await node.forge(forgers, { transactions: [await pay('alice', 'carol', 950_000n)] });
   await node.ahead(() => undefined);
   const restarted = await startNode(await firstBlockOf('homeChain'), 'homeChain', store);

@@ -6,7 +6,7 @@ import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';
 
 /**
- * Decides who makes the next blocks. Delegates are ranked by their votes in the round. A voter's votes depend on his
+ * Elects the forgers of the next round. Delegates are ranked by their votes in the round. A voter's votes depend on his
  * balance at the end of the last round and, a little, on the number of transactions that he sent in it. On the home
  * chain, accounts are ranked by their "forge" entities.
  */
@@ -84,7 +84,7 @@ export class Elections {
     return this.bookings.state.accounts.findBetween('delegateSince', 1, Number.MAX_SAFE_INTEGER);
   }
 
-  /** Accounts that became delegates in the round of that height, in their order. */
+  /** Accounts that became delegates in the round of that height, sorted by the height and then by address. */
   newDelegates(height: number): Account[] {
     const { blockHelper, bookings } = this;
     const start = blockHelper.calcRoundStartHeightByHeight(height);
@@ -95,8 +95,8 @@ export class Elections {
   }
 
   /**
-   * Figures about the accounts that sent transactions in the round: the highest balance at its beginning, and the most
-   * transactions of one account.
+   * Figures about the accounts that sent transactions in the stored blocks of the round: the highest balance at its
+   * beginning, the most transactions of one account, and the ratio of the two.
    */
   activity(round: number) {
     const { blockHelper } = this;
@@ -112,7 +112,7 @@ export class Elections {
 
   // The home chain
 
-  /** How many entities of the factory each account has, without frozen ones. */
+  /** How many entities of the factory each account has, without frozen and destroyed ones. */
   entitiesOf(parent: string): Map<string, number> {
     const { state, config } = this.bookings;
     return state.possessions.count('possessor', { kind: 'Entity', magic: config.magic, parent, status: 0 });

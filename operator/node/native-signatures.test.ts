@@ -170,7 +170,7 @@ describe('a node and a phone accept the same signatures', () => {
       const message = randomBytes(32);
       const secret = Point.Fn.create(bytesToNumberLE(randomBytes(32)));
       const nonce = Point.Fn.create(bytesToNumberLE(randomBytes(32)));
-      // Half of the keys and commitments are ordinary ones, without a part of small order.
+      // More than half of the keys and commitments are ordinary ones, without a part of small order.
       const [keyPart, commitmentPart] = [0, 1].map(() => (Math.random() < 0.5 ? Point.ZERO : pick(points)));
       const publicKey = Point.BASE.multiply(secret).add(keyPart).toBytes();
       const commitment = Point.BASE.multiply(nonce).add(commitmentPart).toBytes();

@@ -61,7 +61,7 @@ function endOfTurn(): Promise<void> {
   ));
 }
 
-/** Signatures that were found right, because each transaction is checked twice: when it arrives, and with its block. */
+/** Signatures that were found right, because most are checked again, for example when a block has their transaction. */
 const foundRight = new RecentlyUsed<string, true>(50_000);
 
 /** Forgets all results, as after a start, for tests and measurements. */

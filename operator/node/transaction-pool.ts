@@ -15,7 +15,7 @@ interface WaitingRow {
   readonly bytes: Uint8Array;
 }
 
-/** An expired transaction, and when it arrived, in milliseconds since 1970. */
+/** An expired transaction, and since when it had waited, in milliseconds since 1970. */
 export interface Expired {
   readonly transaction: Transaction;
   readonly since: number;
@@ -30,7 +30,7 @@ const SCHEMA = [
 ];
 
 /**
- * The most transactions in the pool that no block can take at the moment. Each block tries them again, and strangers
+ * How many impossible transactions the pool keeps after a run through it. Each block tries them again, and strangers
  * can send many.
  */
 const MOST_IMPOSSIBLE = 1000;
@@ -38,12 +38,15 @@ const MOST_EXPIRED = 20_000;
 const EXPIRED_LISTED_FOR = 3 * 86_400_000;
 
 /**
- * The transactions that wait for a block, by their signatures and in their order, until a block includes them or they
- * expire. They are stored, and so survive the end of the process.
+ * The transactions that wait for a block, by their signatures and in their order. They are stored, and so survive the
+ * end of the process.
  */
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();
-  /** The balance changes that each transaction will cause. Missing while no block can include the transaction. */
+  /**
+   * The balance changes that each transaction caused when it was last applied. Missing if the transaction is marked as
+   * impossible for now.
+   */
   private readonly movements = new Map<string, readonly Movement[]>();
   private readonly byAddress = new EasyMap((_address: string) => new Set<string>());
   private unsaved: string[] = [];
@@ -86,8 +89,8 @@ export class TransactionPool extends Map<string, Transaction> {
   // On the disk
 
   /**
-   * Resolves when all transactions in the pool are on the disk, where they survive the end of the process. Many are
-   * written as quickly as one.
+   * Resolves when all transactions in the pool are on the disk, where they survive the end of the process. Those that
+   * arrive together are written together.
    */
   saved(): Promise<void> {
     return this.saving;
@@ -165,8 +168,8 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   /**
-   * Stores expired transactions, which their senders can still list. To be called, like `forgetSaved`, within the
-   * database transaction that stores a block.
+   * Stores expired transactions, which their senders can still list for a while. To be called within the database
+   * transaction that stores a block.
    */
   saveExpired(transactions: readonly Transaction[]): void {
     if (!transactions.length) return;
@@ -216,8 +219,9 @@ export class TransactionPool extends Map<string, Transaction> {
   // Transactions that no block can include at the moment
 
   /**
-   * Returns a listener for one run through the pool, which marks refused transactions as impossible for now. Once a
-   * transaction is refused only because it is early, the listener marks no later ones, which may need its coins.
+   * Returns a listener for one run through the pool. The listener marks refused transactions as impossible for now, and
+   * deletes those above `MOST_IMPOSSIBLE`. Once a transaction is refused only because it is early, the listener marks no
+   * later ones, which may need its coins.
    */
   refusalListener(): OnRefused {
     let isEarly = false;
@@ -230,7 +234,7 @@ export class TransactionPool extends Map<string, Transaction> {
     };
   }
 
-  /** False while no block can include the transaction, as far as the last try has shown. */
+  /** Whether the transaction waits, and is not marked as impossible for now. */
   isPossible(signature: string): boolean {
     return this.movements.has(signature);
   }
@@ -250,12 +254,12 @@ export class TransactionPool extends Map<string, Transaction> {
 
   // Accounts
 
-  /** When the transaction arrived, in milliseconds since 1970. */
+  /** When the transaction arrived, or came back from an undone block, in milliseconds since 1970. */
   waitingSince(signature: string): number {
     return this.times.get(signature) ?? Date.now();
   }
 
-  /** The account's waiting transactions, in their order. */
+  /** The account's waiting transactions, in the order in which they were added. */
   sentBy(address: string): Transaction[] {
     const transactions = Array.from(this.byAddress.get(address) ?? [], (signature) => this.get(signature)!);
     return transactions.filter(({ senderId }) => senderId === address);
@@ -272,8 +276,8 @@ export class TransactionPool extends Map<string, Transaction> {
 }
 
 /**
- * Whether a later block may accept the refused transaction. For example, some payments need a proof of work only if the
- * block already has other transactions of their sender.
+ * Whether a transaction was refused only because it is too early, or because of others in the same block. For example,
+ * some payments need a proof of work only if the block already has other transactions of their sender.
  */
 function isOnlyEarly({ SEVERIFY, CODE }: Exception): boolean {
   return SEVERIFY === 'minor' || CODE === ErrorCodeTable.VERIFY_TRANSACTION_POW_OF_WORK_ERROR.code;

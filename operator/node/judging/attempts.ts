@@ -22,7 +22,7 @@ export type Attempt = (play: RandomPlay) => Draft | Promise<Draft>;
 const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
 export const prices = { entityPrealnum: '10', entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
 
-/** For each type, a function that makes a random transaction. Chains accept about half of these transactions. */
+/** For each type, a function that drafts a random transaction. Chains accept some of these transactions. */
 export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   ...offers,
 

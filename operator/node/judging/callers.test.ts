@@ -7,7 +7,7 @@ import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
 import { fundedChain } from '../testing/funded-chain';
 import { Story, type Step } from './story';
 
-// Hosts call the verifiers of transaction types with different arguments in each generation.
+// Hosts of home chains call the verifiers of transaction types with other arguments than hosts of other chains.
 
 const outcome = (work: Promise<unknown>) =>
   work.then(

@@ -26,7 +26,7 @@ export class Follower {
     return follower;
   }
 
-  /** Waits until the second node has the block, and compares the chains. */
+  /** Announces the first node's block, waits until the second node has it, and compares their states. */
   async waitForBlock(block: BlockModel): Promise<void> {
     const [first, second] = [this.first.node, this.second.node];
     this.first.tellOf(block);

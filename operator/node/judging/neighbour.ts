@@ -4,9 +4,7 @@ import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import type { ChainNode } from '../chain-node';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 
-/**
- * Another chain, to and from which accounts can move. Authorities of both chains sign each move.
- */
+/** Another chain, to and from which accounts can move. Before an account arrives, authorities of both chains sign. */
 export class Neighbour {
   private constructor(
     readonly there: FundedChain<'alice' | 'dave'>,

@@ -65,7 +65,7 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
     const beExchangeAsset = { ...wantedSide(wanted), ...price };
     return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAsset }, by };
   },
-  /** Accepts a part of the offered things. */
+  /** Accepts some or all of the offered things. */
   async BE_EXCHANGE_ANY_MULTI(play) {
     const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI');
     const { toExchangeAssets: all, beExchangeAsset } = record;
@@ -103,8 +103,8 @@ interface Wanted {
 }
 
 /**
- * Chooses an offer and an account to accept it, mostly the owner of what the offer asks for. One time in five, the
- * account that made the offer takes it back.
+ * Chooses an offer, and an account to accept it: if the offer asks for an indivisible thing, the owner of that thing.
+ * One time in five, the account that made the offer takes it back.
  */
 async function accepting<Key extends OfferKey>(play: RandomPlay, key: Key) {
   const { record, senderId: to, signatures } = await play.earlier(key);
@@ -140,7 +140,7 @@ function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
   ]);
 }
 
-/** Returns one more thing that the account owns, or often none. */
+/** Returns something indivisible that the account owns, or often nothing. */
 function others(play: RandomPlay, owner?: string): Item[] {
   const own = play.things().filter(({ by }) => by === owner);
   return own.length && play.random.below(2) ? [play.random.pick(own).item] : [];

@@ -53,7 +53,7 @@ export class RandomPlay {
   private rewards = 0n;
   /** A blob that this node has and others have to fetch. */
   private picture?: string;
-  /** Transactions that have taken effect, by their signatures in hexadecimal digits. */
+  /** The ids of the transactions that have taken effect, in hexadecimal digits. */
   private readonly done = new Set<string>();
   private readonly state = new ChainState(this.store, this.chain.node.config.magic);
   private readonly keys = (Object.keys(attempts) as TransactionTypeKey[]).filter(
@@ -95,7 +95,10 @@ export class RandomPlay {
     return play;
   }
 
-  /** Gives a node what it needs beside its first block: the neighbour chain, and rules for custom transactions. */
+  /**
+   * Gives a node what it needs beside its first block: rules for custom transactions and, on the home chain, the
+   * neighbour chain, which no transaction can register there.
+   */
   private prepare(node: ChainNode): void {
     const { core, config: assetInfo } = node;
     if (!assetInfo.generation.delegates) this.neighbour.register(node);
@@ -207,7 +210,7 @@ export class RandomPlay {
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
-  /** A random transaction, mostly from an account that can send it. Chains accept about half of them. */
+  /** A random transaction, mostly from an account that can send it. Chains accept some of them. */
   async anything(lasts = this.random.pick([2, 6, 100])): Promise<Transaction> {
     const { chain, random, state } = this;
     const key = random.pick(this.keys);
@@ -229,8 +232,8 @@ export class RandomPlay {
   }
 
   /**
-   * A remark that names a blob: one that this node has, one with a wrong size, or one that nobody has. Or a remark with
-   * two keys that are no valid Unicode, and are the same key for other nodes.
+   * Mostly an empty remark. Others name a blob: one that this node has, one with a wrong size, or one that nobody has.
+   * Or they have two keys that are no valid Unicode, and are the same key for other nodes.
    */
   private remark(): Readonly<Record<string, string>> {
     const { random, picture } = this;

@@ -12,7 +12,7 @@ import { SeededRandom } from '../testing/seeded-random';
 import { RandomPlay } from './random-play';
 import { attempts } from './attempts';
 
-/** The transaction types that other apps can ask the wallet to sign. */
+/** The transaction types, besides transfers, that other apps can ask the wallet to sign. */
 const asked = [
   'TO_EXCHANGE_ANY',
   'BE_EXCHANGE_ANY',

@@ -79,7 +79,7 @@ export class Story {
     }
   }
 
-  /** Balances of all accounts in an asset, without those that are 0. */
+  /** The balances of the story's accounts in an asset, without those that are 0. */
   async balances(assetType: string, magic = this.chain.node.config.magic): Promise<Fields> {
     const { host } = this.chain.node;
     const found = names.map(async (name) => {

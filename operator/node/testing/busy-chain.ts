@@ -34,7 +34,7 @@ export class BusyChain {
     const fee = '10000000';
     const [toSelf, toOther] = addresses.map((recipientId) => ({ recipientId, fee }));
     const coins = chain.coins(BigInt(height));
-    // Names may consist of letters only, so digits become letters.
+    // Top-level names may consist of letters only, so digits become letters.
     const id = String(height).replace(/\d/g, (digit) => 'abcdefghij'[Number(digit)]);
     const extras = [
       // Nobody claims this gift, so it goes back to its sender.

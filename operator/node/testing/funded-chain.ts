@@ -88,8 +88,8 @@ export class FundedChain<Name extends string> {
   }
 
   /**
-   * Makes the next block from the waiting transactions and these. Returns the reasons for refusing some of them, by
-   * signature.
+   * Makes the next block from the waiting transactions and these. Returns the block, and the reasons for refusing some
+   * of them, by signature.
    */
   async forgeAccepted(transactions: readonly Transaction[]) {
     const { node, forgers } = this;

@@ -9,7 +9,7 @@ export async function keepBlob(node: ChainNode, content: Uint8Array, contentType
   return reference;
 }
 
-/** Saves a blob that is deleted once nothing needs it. Returns the text by which remarks name the blob. */
+/** Saves a blob that no payment names yet, so it can be deleted. Returns the text by which remarks name the blob. */
 export async function saveBlob(node: ChainNode, content: Uint8Array, contentType = 'image/png') {
   const hash = createHash('sha256').update(content).digest('hex');
   const { length: downloadSize } = content;

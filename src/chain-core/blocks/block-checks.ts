@@ -99,7 +99,7 @@ export class CommonBlockVerify {
   }
 
   /**
-   * Always counts two signatures, even if the block has only one or none yet, so that signing doesn't change the size.
+   * Counts two signatures, even if the block has only one or none yet, so that signing doesn't change the size.
    * Also counts the bytes of the field `blockSize` itself.
    * @param transactions replace those in the block.
    */

@@ -33,7 +33,7 @@ export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitte
 
 type Stage = 'beforeGenerateBlock' | 'beforeSignatureBlock' | 'generatedBlock';
 
-/** Announces a stage of a block. A listener that fails doesn't stop the block: the host gets "blockError". */
+/** Announces a stage of a block. If a listener fails, the host gets "blockError", and can let the block go on. */
 export async function announce(
   emitter: BlockEmitter | undefined,
   stage: Stage,

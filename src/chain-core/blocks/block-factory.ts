@@ -98,7 +98,7 @@ export abstract class BlockFactoryBase {
     return block;
   }
 
-  /** Compares `block.asset` with the chain's state after the replay of the block. */
+  /** After the replay, compares `block.asset` with the chain's state. Some kinds of blocks have nothing to compare. */
   protected async compareAsset(_block: BlockModel, _options: ReplayOptions): Promise<void> {}
 
   // Checking

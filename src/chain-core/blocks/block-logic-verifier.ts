@@ -123,8 +123,8 @@ export abstract class BlockLogicVerifierBase {
   }
 
   /**
-   * Refuses a block in another forger's slot, and a block that doesn't list all forgers who missed their slots since
-   * the last block.
+   * Refuses a block in another forger's slot. On chains with delegates, the block must also list the forgers who missed
+   * their slots since the last block.
    */
   async isValidBlockSlot(block: BlockModel, given?: BlockGetterHelper): Promise<void> {
     const getter = this.hosts.get('blockGetterHelper', given);

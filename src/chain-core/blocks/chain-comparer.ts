@@ -60,7 +60,10 @@ export class ChainComparer {
     });
   }
 
-  /** Refuses a block made in another forger's slot. The returned slot also knows who missed the slots before it. */
+  /**
+   * Refuses a block made in another forger's slot. On chains with delegates, the returned slot also knows who missed
+   * the slots before it.
+   */
   async compareGenerator(
     block: BlockModel,
     previous: BlockModel,

@@ -164,7 +164,10 @@ export class BlockForkChecker {
     return plot === BlockPlot.KEEP ? keep : { plot, height: height - 1 };
   }
 
-  /** The earlier block wins. If both have the same time, participation, transactions, fees and signature decide. */
+  /**
+   * The earlier block wins. If both have the same time and parent, participation, transactions, fees and signature
+   * decide.
+   */
   checkSameHeightBlockPlot_(ours: BlockPlotChecker, theirs: BlockPlotChecker): BlockPlot {
     const { KEEP, FORK, MERGE } = BlockPlot;
     if (ours.timestamp !== theirs.timestamp) return ours.timestamp > theirs.timestamp ? FORK : KEEP;

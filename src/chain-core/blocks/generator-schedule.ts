@@ -25,8 +25,8 @@ export interface ScheduleOptions {
   /** Blocks that the host may not have yet, by height. */
   readonly blockCache?: Readonly<Record<number, BlockModel>>;
   /**
-   * Called for each window that ended before `toTimestamp`. May throw to stop the search: a forged timestamp in the far
-   * future must not keep the node busy.
+   * On chains with delegates, called for each window that passes before `toTimestamp`. May throw to stop the search: a
+   * forged timestamp in the far future must not keep the node busy.
    */
   readonly onWindowPassed?: (window: number, offline: readonly string[]) => void;
 }
@@ -205,9 +205,9 @@ export class BlockGeneratorCalculator {
     { served, elected, round, height, getter }: Awaited<ReturnType<typeof this.readRound>>,
   ): Promise<string[]> {
     const { generation, blockPerRound, genesisBlock } = this.config;
-    // If a round isn't complete after its first window, chains with delegates continue it with the forgers of earlier
-    // rounds, one round further back for each window. Once this leads to round 1, all chains take the forgers listed in
-    // the genesis block.
+    // If a round isn't complete after its first window, chains with delegates continue it with the forgers of an
+    // earlier round, one round further back for each window, and with the elected ones if those are too few. Once this
+    // leads to round 1, all chains take the forgers listed in the genesis block.
     const earlier = round - window;
     let candidates = elected;
     if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as BlockModel);

@@ -20,7 +20,7 @@ export interface Passage {
   readonly block: BlockModel;
   readonly emitter?: BlockEmitter;
   readonly transactionGetter?: TransactionGetterHelper;
-  /** The name under which other code finds the statistics while they grow. */
+  /** The name under which hosts can find the statistics while they grow. */
   readonly taskname: string;
   /** Called before the transaction is applied. */
   prepare(record: TransactionInBlock): void;
@@ -127,8 +127,8 @@ export class TransactionPassage {
   }
 
   /**
-   * Runs all checks of a transaction for a block of this height, except the proof of work. Nodes also run these checks
-   * before they queue a transaction, because they judge later transactions on top of its changes.
+   * Checks a transaction for a block of this height, but not its proof of work. Nodes also run these checks before they
+   * queue a transaction, because they judge later transactions on top of its changes.
    */
   async admit(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
     const { type } = transaction;
@@ -138,8 +138,8 @@ export class TransactionPassage {
   }
 
   /**
-   * On chains with delegates, senders owe a proof of work for all but their first transaction in a block. So a
-   * transaction without one may pass in a later block.
+   * On chains with delegates, senders owe a proof of work for all but their first transaction in a block, except in the
+   * chain's first blocks. So a transaction without one may pass in a later block.
    */
   async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;

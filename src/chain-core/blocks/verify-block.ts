@@ -10,7 +10,7 @@ import { compareField, ensureSame } from './chain-comparer';
 import { Payload } from './payload';
 import { mismatch } from './wordings';
 
-/** Checks a peer's block without the state of the chain. The replay checks its transactions. */
+/** Checks a block without the state of the chain. Except in a genesis block, the replay checks the transactions. */
 @Injectable('verifyBlockCore', { dependencies: ['config', BaseHelper, TransactionCore, CommonBlockVerify] })
 export class VerifyBlockCore {
   constructor(

@@ -14,7 +14,7 @@ export interface Mismatch {
  */
 export interface Wording {
   previous(given: string, stored: string, height: number): Mismatch;
-  /** Surrounds the values in the text about a wrong forger. */
+  /** Separates values from words in the text about a wrong forger. */
   readonly blank: '' | ' ';
   roundHash(given: string, computed: string): Mismatch;
   nextRoundLength(given: number, computed: number): readonly [to: string, be: string];

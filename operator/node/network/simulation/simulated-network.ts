@@ -69,7 +69,7 @@ export class SimulatedNetwork {
   private readonly payments: Payment[] = [];
   private readonly heap: number[] = [];
   private areFaulty = true;
-  /** The supply of the main asset before the first reward. */
+  /** The coins in all accounts after the first block. */
   private coins = 0n;
   private faults = 0;
   private settled = Infinity;
@@ -269,7 +269,7 @@ export class SimulatedNetwork {
 
   // Money
 
-  /** Sends a wallet's transfer to some node. Half of all transfers spend coins that came with an earlier transfer. */
+  /** Sends a wallet's transfer to some node. About half of them spend coins that came with an earlier transfer. */
   private async pay(wallet: FundedChain<Receiver>): Promise<void> {
     const machine = this.random.pick(this.running);
     if (!machine) return;
