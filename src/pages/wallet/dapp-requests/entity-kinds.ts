@@ -21,6 +21,8 @@ type Create = Exclude<Operation<`create${string}`>, 'createTransaction' | 'creat
 interface EntityKind {
   readonly code?: string;
   readonly label: string;
+  /** A purchase must get something in return. Of gifts, the chain accepts several that are alike. */
+  readonly pays?: 'purchase' | 'gift';
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
 
@@ -56,6 +58,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.BE_EXCHANGE_ANY,
     label: accept,
+    pays: 'purchase',
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyTransactionMinFee',
@@ -81,6 +84,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.BE_EXCHANGE_ANY_MULTI,
     label: accept,
+    pays: 'purchase',
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyMultiTransactionMinFee',
@@ -132,6 +136,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GIFT_ANY,
     label: 'Initate gifts',
+    pays: 'gift',
     steps: (request) => [
       {
         minFee: 'getCreateGiftTransactionMinFee',
