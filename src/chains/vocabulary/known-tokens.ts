@@ -79,7 +79,7 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. Returns the name as users see it if it has characters beyond ASCII and an alphabet that resembles Latin.
+ * there. If the token's name has characters beyond ASCII, and letters that are Latin or could look so, returns this name as users see it.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;
@@ -89,7 +89,7 @@ export function namesakeOf(chain: string, contract: string, name: string): strin
   return namesake ?? (LATIN_LOOK.test(shown) && /[^ -~]/.test(shown) ? shown : undefined);
 }
 
-/** Alphabets with upper and lower case, such as Greek and Cyrillic, and Lisu, which consists of Latin capitals. */
+/** Letters of alphabets with upper and lower case, such as Greek and Cyrillic, and of Lisu, which look like capitals. */
 const LATIN_LOOK = /[\p{Lu}\p{Ll}\p{Script=Lisu}]/u;
 
 /** The letters and digits of a name, with one sign for those that look alike. */

@@ -21,7 +21,10 @@ type Create = Exclude<Operation<`create${string}`>, 'createTransaction' | 'creat
 interface EntityKind {
   readonly code?: string;
   readonly label: string;
-  /** A purchase must get something in return. Of gifts, the chain accepts several that are alike. */
+  /**
+   * How the request pays its receiver. A purchase must get something in return. A gift is paid twice if the other app
+   * requests and sends it twice.
+   */
   readonly pays?: 'purchase' | 'gift';
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
