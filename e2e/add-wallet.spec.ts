@@ -298,6 +298,8 @@ test('two tokens with the same name are not mistaken for each other', async ({ p
   const [genuine, other] = [named.first(), named.last()];
   await expect(button(genuine, 'Remove')).toBeVisible();
   await expect(button(other, 'Add')).toBeVisible();
+  const icon = (token: Locator) => token.locator('w-asset-picture ky-icon');
+  await expect(icon(other)).not.toHaveText(await icon(genuine).innerText());
 
   const info = page.locator('w-home-token-info-page');
   await other.getByRole('button').first().click();

@@ -136,7 +136,7 @@ test('another app asks for addresses and signatures, and the chains accept what 
   const message = 'Fruit Shop, 3 apples\n<b>not bold</b>';
   const kinds: {
     readonly request: object;
-    readonly shows: readonly string[];
+    readonly shows: readonly (string | RegExp)[];
     readonly pays?: boolean;
     readonly accept: (signed: never) => Promise<unknown> | void;
   }[] = [
@@ -166,7 +166,8 @@ test('another app asks for addresses and signatures, and the chains accept what 
     ]),
     {
       request: { type: 1, ...onChain, balance: '150000000', remark: { order: '7' } },
-      shows: ['Initiate Transfer', friend, '1.5 OVT', 'order: 7'],
+      // Another app can make the memo so long that nobody would scroll to a fee below it.
+      shows: ['Initiate Transfer', friend, '1.5 OVT', /Network fee.*order: 7/s],
       pays: true,
       accept: (signed: object) => takeOnChain(signed),
     },
@@ -240,9 +241,28 @@ test('another app asks for addresses and signatures, and the chains accept what 
 
   // The other app may send a signed payment later. So the wallet asks before it signs another payment to the same
   // receiver.
-  for (const isSecond of [false, true]) {
-    const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([fromTron]) });
+  const gift = {
+    type: 4,
+    ...onChain,
+    receiveAddress: addressOf(createKeypair(`second friend of ${phrase}`).publicKey, 'c'),
+    transactionType: 'AST-14',
+    giftInfo: {
+      parentAssetType: 5,
+      assetType: 'OVT',
+      amount: '100000000',
+      totalGrabableTimes: 1,
+      giftDistributionRule: 0,
+    },
+  };
+  for (const [request, isSecond] of [
+    [fromTron, false],
+    [fromTron, true],
+    [gift, false],
+    [gift, true],
+  ] as const) {
+    const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([request]) });
     await signaturePage(page).locator('footer button').last().click();
+    if (request === gift) await enter(page, PAY_PASSWORD);
     await enter(page, PASSWORD);
     if (isSecond) await page.getByRole('button', { name: 'Pay anyway' }).click();
     expect(await signed).toHaveLength(1);
@@ -312,7 +332,7 @@ test('another app asks for addresses and signatures, and the chains accept what 
   }
 
   const answers = [...(await host.connected()).answerCounts.values()];
-  expect(answers).toEqual(Array(7 + kinds.length + traps.length).fill(1));
+  expect(answers).toEqual(Array(9 + kinds.length + traps.length).fill(1));
   host.stop();
 });
 
@@ -325,6 +345,7 @@ test('answers each request of an app once: without a wallet, behind the lock, an
       'liar.example.tessel': { short_name: 'Ravelin\u200d' },
       'support.example.tessel': { short_name: 'RAVELIN Support' },
       'cyrillic.example.tessel': { short_name: 'R\u0430velin' },
+      'greek.example.tessel': { short_name: 'Ra\u03bdelin' },
       'markup.example.tessel': {
         short_name: '<img src=x onerror=alert(1)>',
         icons: [{ src: 'javascript:alert(1)' }],
@@ -360,7 +381,7 @@ test('answers each request of an app once: without a wallet, behind the lock, an
   await refuse();
   expect(await first).toBeNull();
 
-  for (const who of ['liar', 'support', 'cyrillic', 'nobody']) {
+  for (const who of ['liar', 'support', 'cyrillic', 'greek', 'nobody']) {
     const from = `${who}.example.tessel`;
     const asked = ask('address', {}, from);
     await expect(addressPage(page)).toContainText('Unknown app');

@@ -184,7 +184,7 @@ test('an order that pays out to an imported wallet says so, whatever name a thie
   await expect(walletChoice(form, 1)).toContainText('Other wallet');
   await amount(form).fill('100');
   await submit(form).click();
-  await expect(sheet(page)).toContainText(/To other wallet\s*RVLN/);
+  await expect(sheet(page)).toContainText(/Not your identity wallet\s*RVLN/);
 });
 
 test('refuses a password hint that contains the password', async ({ page }) => {

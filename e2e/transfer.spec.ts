@@ -445,7 +445,14 @@ test('asks users to remember a transaction password whose transaction was not co
   const form = page.locator('w-set-transaction-password-page');
   for (const index of [0, 1]) await form.getByRole('textbox').nth(index).fill('pay-with-this');
   await form.locator('footer button').click();
+  // While the app asks the chain, nobody can change the password that was typed twice.
+  await setTroubles(page, { paths: '/wallet/ravelin/', slow: 3_000 });
   await page.locator('common-confirm-footer button').last().click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await form.locator('input').first().focus();
+  await page.keyboard.type('typo');
+  await expect(sheet(page)).toBeVisible();
+  await expect(form.locator('input').first()).toHaveValue('pay-with-this');
   await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
   await confirm(page, PASSWORD);
   await page.getByRole('button', { name: 'Check later' }).click();

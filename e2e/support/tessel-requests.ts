@@ -44,7 +44,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
       transactionType: 'ECA-00',
       receiveAddress: undefined,
       details: [{ assetInfo: { ...thing, ...price, toExchangeAssetType: `${factoryId}_apple` } }],
-      shows: ['Initiate exchange', `You give ${factoryId}_apple`, 'You get 3 OVT'],
+      shows: ['Initiate exchange', `You give DP: ${factoryId}_apple`, 'You get 3 OVT'],
     },
     {
       transactionType: 'ECA-02',
@@ -53,7 +53,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
         return { ...thing, toExchangeAssetType: `m_${factoryId}_${name}` };
       }),
       beExchangeInfo: price,
-      shows: ['Initiate exchange', `m_${factoryId}_lime`, 'You get 6 OVT'],
+      shows: ['Initiate exchange', `3 OVT for DP: m_${factoryId}_kiwi 3 OVT for DP: m_${factoryId}_lime`],
     },
     {
       transactionType: 'ECA-01',
@@ -127,7 +127,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       senderAddress: tron,
       receiveAddress: tron,
       message: String(BigInt(hexlify(toUtf8Bytes(debt)))), // has the same signature
-      shows: `You are signing: ${debt}`,
+      shows: `You are signing: ${debt} ${BigInt(hexlify(toUtf8Bytes(debt)))}`,
       hides: 'Unknown',
     },
     {
@@ -142,6 +142,13 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       toExchangeInfo: recordIn(offer, 'toExchangeAny'),
       shows: 'You give 0.2 OVT',
       hides: 'You get 0.2',
+    },
+    {
+      ...acceptance,
+      receiveAddress: offer.senderId,
+      toExchangeInfo: recordIn(offer, 'toExchangeAny'),
+      beExchangeInfo: { ...acceptance.beExchangeInfo, toExchangeAssetPrealnum: '0' },
+      shows: 'The request is not complete', // pays, but takes nothing
     },
     {
       ...acceptance,

@@ -3,6 +3,7 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import { LOCATION_NAME_OPERATION_TYPE } from '#chain-core/model/transactions/holding-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import {
+  priceOfAll,
   sidesOfAcceptance,
   sidesOfAssetAcceptance,
   sidesOfAssetOffer,
@@ -13,6 +14,7 @@ import {
   sidesOfSpecialOffer,
   type Sides,
 } from '#chain-core/transactions/types/exchange-sides';
+import { taxOf, type Item } from '#chain-core/transactions/types/holdings';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
 import { PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-type-names';
@@ -47,11 +49,12 @@ export function describeTransactionAmountChange(
     const moved = isHolding(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
     return `${from === address ? '-' : '+'} ${moved}`;
   });
-  const label = holding ? `${LABELS[holding.parentAssetType!]}: ` : '';
+  const label = holding ? `${HOLDING_LABELS[holding.parentAssetType!]}: ` : '';
   return { detection: label + texts.join(', '), entityId: holding?.assetType ?? '' };
 }
 
-const LABELS: Readonly<Record<number, string>> = {
+/** The names of the kinds of holdings, for users. */
+export const HOLDING_LABELS: Readonly<Record<number, string>> = {
   [PARENT_ASSET_TYPE.DAPP]: 'DApp',
   [PARENT_ASSET_TYPE.LOCATION_NAME]: 'Name',
   [PARENT_ASSET_TYPE.ENTITY]: 'DP',
@@ -104,13 +107,30 @@ const passes = (moved: Movement, { senderId: from, recipientId: to }: Transactio
 const leaves = (moved: Movement, { senderId: from }: TransactionJson): Movement[] => [{ ...moved, from }];
 const arrives = (moved: Movement, { recipientId: to }: TransactionJson): Movement[] => [{ ...moved, to }];
 
-const offers = ({ offered }: Sides, { senderId: from }: TransactionJson): Movement[] =>
-  offered.map((item) => ({ ...item, from }));
-/** The account that accepts an offer gets what was offered, and pays the account that made the offer. */
-const accepts = ({ offered, wanted }: Sides, { senderId, recipientId }: TransactionJson): Movement[] => [
-  ...offered.map((item) => ({ ...item, to: senderId })),
-  ...wanted.map((item) => ({ ...item, from: senderId, to: recipientId })),
-];
+/** The tax of an entity. Without a payer, the chain pays the amount that was frozen for it. */
+const taxed = (item: Item, body: TransactionJson, from?: string): Movement[] => {
+  const { taxAssetPrealnum, taxCollector: to } = taxOf(item) ?? {};
+  return coins(taxAssetPrealnum, body, { from, to });
+};
+
+const offers = ({ offered }: Sides, body: TransactionJson): Movement[] =>
+  offered.flatMap((item) => [...leaves(item, body), ...taxed(item, body, body.senderId)]);
+/**
+ * The account that accepts an offer gets what was offered, and pays the account that made the offer. An account that
+ * takes back its own offer pays nothing.
+ */
+const accepts = ({ offered, wanted }: Sides, body: TransactionJson): Movement[] => {
+  const { senderId: from, recipientId: to } = body;
+  const paid = from === to ? [] : wanted.filter(({ amount }) => Number(amount));
+  return [
+    // A holding of which 0 is taken returns to its owner.
+    ...offered.flatMap((item) => [
+      { ...item, to: isHolding(item) && !Number(item.amount) ? to : from },
+      ...taxed(item, body),
+    ]),
+    ...paid.flatMap((item) => [{ ...item, from, to }, ...taxed(item, body, from)]),
+  ];
+};
 
 const holding = (parentAssetType: PARENT_ASSET_TYPE, assetType: string): Movement => ({
   parentAssetType,
@@ -126,17 +146,17 @@ const coins = (
 
 const { DAPP, LOCATION_NAME, ENTITY, CERTIFICATE } = PARENT_ASSET_TYPE;
 
-/** The movements of carried transactions, which take effect at once. */
+/** The movements and the fees of carried transactions, which take effect at once. */
 const carries = (carried: readonly (TransactionJson | undefined)[], chain: string): Movement[] =>
-  carried.flatMap((inner) => (inner ? movementsOf(inner, chain) : []));
+  carried.flatMap((inner) => (inner ? [...movementsOf(inner, chain), feeOf(inner)] : []));
 
 /** What each type of transaction moves besides its fee. */
 const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<Key>> } = {
   TRANSFER_ASSET: passes,
-  TRANSFER_ANY: passes,
+  TRANSFER_ANY: (record, body) => [...passes(record, body), ...taxed(record, body, body.senderId)],
   DESTROY_ASSET: leaves,
   GIFT_ASSET: leaves,
-  GIFT_ANY: leaves,
+  GIFT_ANY: (gift, body) => offers({ offered: [gift], wanted: [] }, body),
   TRUST_ASSET: leaves,
   ISSUE_ASSET: ({ assetType, expectedIssuedAssets: amount }, body) => arrives({ assetType, amount }, body),
   INCREASE_ASSET: ({ assetType, increasedAssetPrealnum: amount, frozenMainAssetPrealnum: price }, body) => [
@@ -144,8 +164,13 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
     ...coins(price, body, { from: body.senderId, to: body.recipientId }),
   ],
   GRAB_ASSET: ({ amount, giftAsset }, { senderId: to }) => [{ ...giftAsset, amount, to }],
-  GRAB_ANY: ({ amount, giftAny }, { senderId: to }) => [{ ...giftAny, amount, to }],
-  SIGN_FOR_ASSET: ({ trustAsset, trustRecipientId: to }) => [{ ...trustAsset, to }],
+  GRAB_ANY: ({ amount, giftAny }, body) => [
+    { ...giftAny, amount, to: body.senderId },
+    ...taxed(giftAny, body),
+  ],
+  /** Only the last of the required signatures pays, and the record doesn't tell which one that is. */
+  SIGN_FOR_ASSET: ({ trustAsset, trustRecipientId: to }) =>
+    trustAsset.numberOfSignFor === 1 ? [{ ...trustAsset, to }] : [],
   STAKE_ASSET: ({ assetType, assetPrealnum: amount }, body) => leaves({ assetType, amount }, body),
   UNSTAKE_ASSET: ({ assetType, assetPrealnum: amount }, { senderId: to }) => [{ assetType, amount, to }],
   EMIGRATE_ASSET: (record, body) => leaves(migrated(record), body),
@@ -158,7 +183,11 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   TO_EXCHANGE_ANY: (offer, body) => offers(sidesOfOffer(offer), body),
   BE_EXCHANGE_ANY: (acceptance, body) => accepts(sidesOfAcceptance(acceptance), body),
   TO_EXCHANGE_ANY_MULTI: (offer, body) => offers(sidesOfMulti(offer), body),
-  BE_EXCHANGE_ANY_MULTI: (acceptance, body) => accepts(sidesOfMulti(acceptance), body),
+  BE_EXCHANGE_ANY_MULTI: (acceptance, body) => {
+    const { offered, wanted } = sidesOfMulti(acceptance);
+    const paid = wanted.map((item) => ({ ...item, amount: priceOfAll(item, offered) }));
+    return accepts({ offered, wanted: paid }, body);
+  },
   TO_EXCHANGE_ANY_MULTI_ALL: (offer, body) => offers(sidesOfMultiAll(offer), body),
   BE_EXCHANGE_ANY_MULTI_ALL: (acceptance, body) => accepts(sidesOfMultiAll(acceptance), body),
 

@@ -2,7 +2,8 @@ import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { goodTransactions } from '#chain-core/transactions/testing/good-records';
-import { create, eventsOf, senderId } from '#chain-core/transactions/testing/sample-transactions';
+import { coins, entity, exchange, untaxed } from '#chain-core/transactions/testing/sample-exchanges';
+import { create, eventsOf, senderId, tax } from '#chain-core/transactions/testing/sample-transactions';
 import { describeTransactionAmountChange } from './amount-changes';
 import {
   BASE_TRANSACTION_TYPE,
@@ -61,6 +62,18 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     '+ 3 ZUSK',
     '',
   ],
+  // Of two signatures, only the second one releases the amount.
+  ...[1, 2].map((numberOfSignFor): [string, object, string, string] => [
+    'AST-07',
+    {
+      signForAsset: {
+        trustRecipientId: 'bR',
+        trustAsset: { assetType: 'ZUSK', amount: '300000000', numberOfSignFor },
+      },
+    },
+    '- 0.0001 RVLN',
+    numberOfSignFor === 1 ? '+ 3 ZUSK' : '',
+  ]),
   [
     'ANY-04',
     {
@@ -98,17 +111,37 @@ test.each([
 ] as const)(
   'on a %s chain, the history shows everything that a transaction takes',
   async (chain, chainName) => {
-    for (const good of await goodTransactions(chain)) {
-      const taken = (await eventsOf(...good)).flatMap(
-        (event) => /^(?:asset|frozenAsset) sender -([1-9]\d*) (\w+)/.exec(event)?.slice(1).join(' ') ?? [],
+    const good = await goodTransactions(chain);
+    const item = { parentAssetType: PARENT_ASSET_TYPE.ENTITY, assetType: entity.id, taxInformation: tax };
+    const taxed = good.flatMap(([key, record, changes]): typeof good =>
+      key === 'TRANSFER_ANY' || key === 'GIFT_ANY'
+        ? [[key, { ...record, ...item, amount: '1' }, changes]]
+        : key.includes('EXCHANGE_ANY')
+          ? [
+              exchange(key as 'TO_EXCHANGE_ANY', [entity, untaxed], coins, {}, { chain }),
+              exchange(key as 'TO_EXCHANGE_ANY', coins, entity, {}, { chain }),
+            ]
+          : [],
+    );
+    for (const args of [...good, ...taxed]) {
+      const [, ...taken] = (await eventsOf(...args)).flatMap(
+        (event) =>
+          /^(?:fee|asset|frozenAsset) sender -([1-9]\d*) (\w+)/.exec(event)?.slice(1).join(' ') ?? [],
       );
-      const { transaction } = await create(...good);
+      const { transaction } = await create(...args);
       const context = { address: senderId, chainName };
       const { detection } = describeTransactionAmountChange(transaction.toJSON(), 0, context);
-      for (const amount of taken) expect(detection, good[0]).toContain(`- ${amount}`);
+      for (const amount of taken) expect(detection, args[0]).toContain(`- ${amount}`);
     }
   },
 );
+
+test('taking back an own offer costs nothing', async () => {
+  const own = { recipientId: senderId };
+  const { transaction } = await create(...exchange('BE_EXCHANGE_SPECIAL_ASSET', entity, coins, {}, own));
+  const context = { address: senderId, chainName: 'Caltris' };
+  expect(describeTransactionAmountChange(transaction.toJSON(), 0, context).detection).toBe('DP: + forge_one');
+});
 
 test('finds the kind of asset that an exchange gives in return', () => {
   const beExchangeAny = { exchangeAny: { ...offer, beExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY } };

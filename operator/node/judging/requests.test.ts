@@ -54,11 +54,13 @@ it.each([
     if (!(await play.tryInBlock(made))) continue;
     taken.add(key);
 
-    const add = (symbol: string, units = 1n) => expected.set(symbol, (expected.get(symbol) ?? 0n) + units);
+    const add = (shown: string, units = 1n) => {
+      const symbol = shown.replace(/^\w+: /, ''); // without the kind of the holding
+      expected.set(symbol, (expected.get(symbol) ?? 0n) + units);
+    };
     add(assetType, -fee);
     for (const { symbol, units = 1n } of gives) add(symbol, -units);
-    // An offer's price is paid only by the account that accepts it.
-    if (!key.startsWith('TO_')) for (const { symbol, units } of gets) add(symbol, units);
+    for (const { symbol, units } of gets) add(symbol, units);
     const after = holdingsOf(made.senderId);
     for (const [symbol, amount] of expected) expect(after.get(symbol) ?? 0n, `${key} ${symbol}`).toBe(amount);
   }

@@ -79,15 +79,18 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. If the token's name mixes Latin letters with characters beyond ASCII, returns this name as users see it.
+ * there. If the token's name has characters beyond ASCII, and letters that are Latin or could look so, returns this name as users see it.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;
   const named = [rowOf(chain), ...knownTokens.filter((token) => token.chain === chain)];
   const namesake = named.find((entry) => entry && looksOf(entry.symbol) === looksOf(name))?.symbol;
   const shown = name.normalize('NFKC').trim();
-  return namesake ?? (/[a-z]/i.test(shown) && /[^ -~]/.test(shown) ? shown : undefined);
+  return namesake ?? (LATIN_LOOK.test(shown) && /[^ -~]/.test(shown) ? shown : undefined);
 }
+
+/** Letters of alphabets with upper and lower case, such as Greek and Cyrillic, and of Lisu, which look like capitals. */
+const LATIN_LOOK = /[\p{Lu}\p{Ll}\p{Script=Lisu}]/u;
 
 /** The letters and digits of a name, with one sign for those that look alike. */
 const looksOf = (name: string): string =>

@@ -84,6 +84,8 @@ test.each<[chain: string, name: string, namesake?: string]>([
   ['Binance', 'L1NK', 'LINK'],
   ['Tron', 'USDT\u200b', 'USDT'],
   ['Ethereum', 'USD\u0422', 'USD\u0422'],
+  ['Ethereum', '\u0415\u0422\u041d', '\u0415\u0422\u041d'], // "ETH" in Cyrillic letters
+  ['Ethereum', '\ua4f4\ua4e2\ua4d3\ua4d4', '\ua4f4\ua4e2\ua4d3\ua4d4'], // "USDT" in Lisu letters
   ['Ethereum', 'LINK'], // known only on another chain
   ['Ethereum', 'stETH'],
   ['Binance', 'WBNB'],

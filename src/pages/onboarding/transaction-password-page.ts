@@ -42,6 +42,7 @@ declare module '#shell/framework/navigation' {
         label="Transaction password"
         i18n-label="@@payment.payPasswordLabel"
         [controls]="form.controls"
+        [inert]="!!onSubmit.running"
       >
         <w-password-input
           placeholder="No spaces"
@@ -110,7 +111,10 @@ export class SetTransactionPasswordPage extends PageBase {
     }
   });
 
-  /** Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline. */
+  /**
+   * Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline, or have
+   * left the page.
+   */
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
@@ -120,6 +124,7 @@ export class SetTransactionPasswordPage extends PageBase {
       service.getAddressBalance(senderAddress),
       service.getSignatureTransactionMinFee(),
     ]);
+    if (this.isDestroyed) return false;
     const passwords = await confirmPayment(this.overlays, {
       status: PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword,
       chain,

@@ -2,6 +2,7 @@ import { Component, computed, effect, input, linkedSignal, signal } from '@angul
 import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-service';
 import { isInternalChain, type InternalChain } from '#chains/vocabulary/chain-names';
+import { isNamedTruly } from '#chains/vocabulary/known-tokens';
 import { DirectiveBase } from '#shell/framework/bases';
 import { whenSeen } from '#shell/framework/pacing';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
@@ -31,6 +32,8 @@ export class AssetPictureComponent extends DirectiveBase {
   readonly assetType = input.required<string>();
   readonly chain = input.required<string>();
   readonly logoUrl = input<string>();
+  /** The contract of an outside chain's token. Anybody can issue a token that is called like a well-known asset. */
+  readonly contract = input<string>();
   /** The logo that the chain knows, for pages that know none. */
   private readonly chainLogo = linkedSignal<string | undefined>(() => {
     void [this.assetType(), this.chain()]; // reading both resets the logo when the asset changes
@@ -42,7 +45,9 @@ export class AssetPictureComponent extends DirectiveBase {
 
   protected readonly icon = computed(() => {
     const [asset, chain] = [this.assetType(), this.chain()];
-    return isLocalLogo(asset, chain) ? new ChainIconPipe().transform(asset, { chain }) : 'wallet';
+    const contract = this.contract();
+    const isReal = !contract || isInternalChain(chain) || isNamedTruly(chain, contract, asset);
+    return isReal && isLocalLogo(asset, chain) ? new ChainIconPipe().transform(asset, { chain }) : 'wallet';
   });
 
   constructor() {

@@ -36,7 +36,7 @@ export interface DetailRow {
               <button
                 voRippleButton
                 mode="icon"
-                class="text-text -my-3 -mr-3 size-11 shrink-0 text-lg"
+                class="text-text -my-2 -mr-3 size-11 shrink-0 text-lg"
                 aria-label="Copy"
                 i18n-aria-label="@@transaction.copy"
                 [wClickToCopy]="row.copy"

@@ -63,6 +63,15 @@ export function sidesOfMulti({ toExchangeAssets, beExchangeAsset }: SeveralForOn
   };
 }
 
+/**
+ * The price of everything that an acceptance of `BE_EXCHANGE_ANY_MULTI` takes. Counts all items, even those of which 0
+ * is taken, but no certificates, like all nodes do.
+ */
+export function priceOfAll({ amount }: Item, taken: Sides['offered']): string {
+  const items = taken.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
+  return String(BigInt(amount) * BigInt(items.length));
+}
+
 export function sidesOfMultiAll({ toExchangeAssets, beExchangeAssets }: SeveralForSeveral): Sides {
   return {
     offered: toExchangeAssets.map(offeredItem),

@@ -19,6 +19,7 @@ import {
 } from './exchange-checks';
 import {
   isAsset,
+  priceOfAll,
   sidesOfAcceptance,
   sidesOfAssetAcceptance,
   sidesOfAssetOffer,
@@ -259,10 +260,4 @@ function accepting<Acceptance>(
       return [...offered, ...wanted];
     },
   } as const;
-}
-
-/** Counts all items, even those of which 0 is taken, but no certificates, like all nodes do. */
-function priceOfAll({ amount }: Item, taken: Sides['offered']): string {
-  const items = taken.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
-  return String(BigInt(amount) * BigInt(items.length));
 }

@@ -369,7 +369,7 @@ export class PaymentFlow {
   private async confirmRepetition({ chain, created }: SignedTransaction): Promise<boolean> {
     const again = await this.dialogs.confirm({
       headerTitle: $localize`:@@payment.unknownTitle:Not confirmed yet`,
-      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but is not confirmed yet. Tap Send again to resend this same payment: you pay only once. Or check your transactions later (for an order, its history) before you make a new payment.`,
+      bodyMessage: $localize`:@@payment.unknown:Your transaction was sent, but is not confirmed yet. Tap Send again to resend this same transaction: you pay only once. Or check your transactions later (for an order, its history) before you start a new one.`,
       confirmText: $localize`:@@payment.sendAgain:Send again`,
       cancelText: $localize`:@@payment.later:Check later`,
     });

@@ -80,7 +80,7 @@ export class SwapPaymentDetailsSheet {
       { label: $localize`:@@payment.to:To`, text: receiver },
       ...(importedReceiver === undefined
         ? []
-        : [{ label: $localize`:@@orders.importedWallet:To other wallet`, text: importedReceiver }]),
+        : [{ label: $localize`:@@orders.importedWallet:Not your identity wallet`, text: importedReceiver }]),
       { label: $localize`:@@payment.fee:Network fee`, text: `≈ ${shown(fee, decimals)} ${symbol}` },
     ];
     if (payoutFee === undefined || !first) return;

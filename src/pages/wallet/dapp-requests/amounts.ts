@@ -1,3 +1,4 @@
+import { isLocalLogo } from '#chains/asset-logos';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 
 export interface Asset {
@@ -10,15 +11,35 @@ export interface Amount extends Asset {
   readonly units?: bigint;
 }
 
+/** An offered item and its price. */
+export interface PricedItem {
+  readonly item: Amount;
+  readonly price: Amount;
+}
+
 /** One line for each asset, with the sum of its amounts. */
-export function listText(amounts: readonly Amount[]): string {
+export function listText(amounts: readonly Amount[], chain: string): string {
   const sums = new Map<string, Amount>();
   for (const amount of amounts) {
     const { symbol, units } = amount;
-    const key = `${symbol} ${typeof units}`; // a holding may have the same name as an asset
-    sums.set(key, units === undefined ? amount : { ...amount, units: units + (sums.get(key)?.units ?? 0n) });
+    const sum = units === undefined ? units : units + (sums.get(symbol)?.units ?? 0n);
+    sums.set(symbol, { ...amount, units: sum });
   }
-  return Array.from(sums.values(), ({ symbol, decimals, units }) =>
-    units === undefined ? symbol : `${trimZeros(fromBaseUnits(units, decimals))} ${symbol}`,
-  ).join('\n');
+  return [...sums.values()].sort(knownFirst(chain)).map(textOf).join('\n');
 }
+
+/** One line for each item. Prices are never added up, because others choose which items they take. */
+export function priceText(offers: readonly PricedItem[], chain: string): string {
+  const compare = knownFirst(chain);
+  return offers
+    .toSorted((one, other) => compare(one.item, other.item))
+    .map(({ item, price }) => $localize`:@@dapp.price:${textOf(price)}:price: for ${textOf(item)}:item:`)
+    .join('\n');
+}
+
+/** Assets with an icon of the app come first. Otherwise, an app could hide them among many worthless ones. */
+const knownFirst = (chain: string) => (one: Asset, other: Asset) =>
+  Number(isLocalLogo(other.symbol, chain)) - Number(isLocalLogo(one.symbol, chain));
+
+const textOf = ({ symbol, decimals, units }: Amount): string =>
+  units === undefined ? symbol : `${trimZeros(fromBaseUnits(units, decimals))} ${symbol}`;

@@ -66,7 +66,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     const sums = new EasyMap<string, Amount[]>(() => []);
     for (const { costs = [], payer } of this.jobs)
       if (costs.length) sums.forceGet(payer!.chain).push(...costs);
-    return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs)) }));
+    return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs, label)) }));
   }
 
   /** The index of the first request that cannot be signed, or -1. That request may be out of sight, too. */

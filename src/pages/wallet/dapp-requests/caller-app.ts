@@ -17,7 +17,7 @@ export interface CallerInfo {
 
 export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInfo {
   const said = String(manifest?.short_name || manifest?.name || '').trim();
-  const mixesAlphabets = /\p{sc=Latin}/u.test(said) && /\p{sc=Cyrillic}/u.test(said);
+  const mixesAlphabets = /\p{sc=Latin}/u.test(said) && /[\p{sc=Cyrillic}\p{sc=Greek}]/u.test(said);
   const isImpostor = mixesAlphabets || bareName(said).includes(bareName(APP_NAME));
   const icons = Array.isArray(manifest?.['icons']) ? manifest['icons'] : [];
   return {

@@ -7,7 +7,7 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { listText, type Amount } from './amounts';
+import { listText, priceText, type Amount, type PricedItem } from './amounts';
 import { entityKindOf, priceStep, signStep } from './entity-kinds';
 import { movementsOf } from './movements';
 import { visibleText } from './outside-text';
@@ -32,6 +32,7 @@ const gold = {
   toExchangeAssetType: 'GOLD',
   toExchangeAssetPrealnum: '900000000',
 };
+const dapp = { toExchangeParentAssetType: 1, toExchangeAssetPrealnum: '1' };
 const silver = { beExchangeParentAssetType: 5, beExchangeAssetType: 'SILVER' };
 const taken = {
   transactionSignature,
@@ -63,10 +64,27 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
     {
       details: [
         { assetInfo: { ...gold, ...silver, ...ratio } },
-        { assetInfo: { ...gold, ...silver, ...ratio } },
+        { assetInfo: { ...gold, ...silver, ...ratio, toExchangeAssetPrealnum: '100000000' } },
       ],
     },
-    { gives: '18 GOLD', gets: '36 SILVER' },
+    // Others may accept only one of the offers, so their prices are not added up.
+    { gives: '10 GOLD', gets: '18 SILVER for 9 GOLD\n2 SILVER for 1 GOLD' },
+  ],
+  [
+    'ECA-00',
+    {
+      details: [
+        {
+          assetInfo: {
+            ...gold,
+            beExchangeParentAssetType: 1,
+            beExchangeAssetType: '5000VRLX',
+            beExchangeAssetPrealnum: '1',
+          },
+        },
+      ],
+    },
+    { gives: '9 GOLD', gets: 'DApp: 5000VRLX for 9 GOLD' },
   ],
   [
     'ECA-01',
@@ -87,8 +105,31 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
   ],
   [
     'ECA-02',
-    { toExchangeInfoList: [{ ...gold, ...ratio }], beExchangeInfo: silver },
-    { gives: '9 GOLD', gets: '18 SILVER' },
+    {
+      toExchangeInfoList: [
+        { ...gold, ...ratio },
+        { ...dapp, toExchangeAssetType: 'ABCDEFG8' },
+      ],
+      beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '500000000000' },
+    },
+    // The price is that of the holding: for the asset, the exchange rate counts.
+    { gives: '9 GOLD\nDApp: ABCDEFG8', gets: '18 SILVER for 9 GOLD\n5000 SILVER for DApp: ABCDEFG8' },
+  ],
+  [
+    'ECA-02',
+    {
+      toExchangeInfoList: ['TIN', 'ZINC', 'VRLX'].map((toExchangeAssetType) => ({
+        ...gold,
+        toExchangeAssetType,
+        ...ratio,
+      })),
+      beExchangeInfo: silver,
+    },
+    // Worthless assets could push the coins of the chain out of sight.
+    {
+      gives: '9 VRLX\n9 TIN\n9 ZINC',
+      gets: '18 SILVER for 9 VRLX\n18 SILVER for 9 TIN\n18 SILVER for 9 ZINC',
+    },
   ],
   [
     'ECA-03',
@@ -132,7 +173,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
         taxInformation: { taxCollector: friend, taxAssetPrealnum: '700000000' },
       },
     },
-    { gives: 'forge_one\n7 VRLX' },
+    { gives: '7 VRLX\nDP: forge_one' },
   ],
   [
     'AST-15',
@@ -148,6 +189,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
     const asked = request({ transactionType: code, ...members });
     const gives: Amount[] = [];
     const gets: Amount[] = [];
+    const offers: PricedItem[] = [];
     for (const step of entityKindOf(asked)!.steps(asked)) {
       const fee = await priceStep(service, step);
       const signed = await signStep(service, step, { mainSecret: 'a secret', fee });
@@ -157,8 +199,10 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
       const moved = await movementsOf(service, signed);
       gives.push(...moved.gives);
       gets.push(...moved.gets);
+      offers.push(...moved.offers);
     }
-    expect([listText(gives), listText(gets)]).toEqual([expected.gives ?? '', expected.gets ?? '']);
+    const shown = [listText(gives, 'Virelle'), listText(gets, 'Virelle') + priceText(offers, 'Virelle')];
+    expect(shown).toEqual([expected.gives ?? '', expected.gets ?? '']);
   },
 );
 

@@ -21,6 +21,11 @@ type Create = Exclude<Operation<`create${string}`>, 'createTransaction' | 'creat
 interface EntityKind {
   readonly code?: string;
   readonly label: string;
+  /**
+   * How the request pays its receiver. A purchase must get something in return. A gift is paid twice if the other app
+   * requests and sends it twice.
+   */
+  readonly pays?: 'purchase' | 'gift';
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
 
@@ -56,6 +61,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.BE_EXCHANGE_ANY,
     label: accept,
+    pays: 'purchase',
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyTransactionMinFee',
@@ -81,6 +87,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.BE_EXCHANGE_ANY_MULTI,
     label: accept,
+    pays: 'purchase',
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyMultiTransactionMinFee',
@@ -132,6 +139,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GIFT_ANY,
     label: 'Initate gifts',
+    pays: 'gift',
     steps: (request) => [
       {
         minFee: 'getCreateGiftTransactionMinFee',

@@ -1,13 +1,18 @@
 import type { TransactionJson } from '#chain-core/index';
-import type { Offer, OfferedItem, WantedItem } from '#chain-core/transactions/exchange-controller';
+import { sidesOfMulti, sidesOfOffer } from '#chain-core/transactions/types/exchange-sides';
+import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
+import type { RecordOf } from '#chain-core/transactions/types/type-rules';
+import { HOLDING_LABELS } from '#chains/amount-changes';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
-import type { Amount } from './amounts';
+import type { Amount, PricedItem } from './amounts';
 
-/** The amounts that a transaction takes from its sender, without the fee, and those that the sender gets or wants. */
+/** What a transaction takes from its sender, without the fee, and what the sender gets at once or may get later. */
 export interface Movements {
   readonly gives: readonly Amount[];
   readonly gets: readonly Amount[];
+  /** The offered items, which are among `gives`. Their prices are paid only if somebody accepts the offer. */
+  readonly offers: readonly PricedItem[];
 }
 
 /** Reads the movements from the changes that nodes would book. The other app's own description does not count. */
@@ -16,32 +21,42 @@ export async function movementsOf(
   signed: TransactionJson,
 ): Promise<Movements> {
   const { magic, decimals } = service.config;
-  // Assets of different chains may have the same name.
-  const amount = (source: string, name: string, units?: bigint): Amount => ({
-    symbol: source === magic ? name : `${name} (${source})`,
-    decimals,
-    units,
-  });
+  const amountOf = ({ sourceChainMagic, parentAssetType, assetType, amount }: Moved): Amount => {
+    const label = HOLDING_LABELS[parentAssetType];
+    // Anybody can register a holding with a name like "5000RVLN".
+    const name = label ? `${label}: ${assetType}` : assetType;
+    // Assets of different chains may have the same name.
+    const symbol = sourceChainMagic === magic ? name : `${name} (${sourceChainMagic})`;
+    return { symbol, decimals, units: label ? undefined : BigInt(amount) };
+  };
   const gives: Amount[] = [];
-  const gets = wantedIn(signed.asset).map(({ beExchangeSource, beExchangeAssetType, units }) =>
-    amount(beExchangeSource, beExchangeAssetType, units),
-  );
+  const gets: Amount[] = [];
   for (const { type, applyInfo } of await service.getTransactionChanges(signed)) {
     const change = (applyInfo ?? {}) as Change;
     const isSenders = change.address === signed.senderId;
     if (change.assetInfo && isSenders && amountEvents.includes(type)) {
-      const { assetInfo, sourceAmount } = change;
-      const moved = amount(assetInfo.magic, assetInfo.assetType, BigInt(sourceAmount!));
+      const { assetInfo, sourceAmount: amount = '' } = change;
+      const { magic: sourceChainMagic, assetType } = assetInfo;
+      const { ASSETS: parentAssetType } = PARENT_ASSET_TYPE;
+      const moved = amountOf({ sourceChainMagic, parentAssetType, assetType, amount });
       if (moved.units) (change.amount!.startsWith('-') ? gives : gets).push(moved);
     }
-    const holding = change.entityId ?? change.certificateId ?? change.dappid ?? change.name;
-    if (holding === undefined) continue;
-    const moved = amount(change.sourceChainMagic!, holding);
-    if (/^(frozen|change)/.test(type)) gives.push(moved);
-    if (type.startsWith('unfrozen') && change.possessorAddress === signed.senderId) gets.push(moved);
+    for (const [kind, { id }] of Object.entries(holdingKinds)) {
+      const { sourceChainMagic = '', [id]: assetType } = change;
+      if (assetType === undefined) continue;
+      const moved = amountOf({ sourceChainMagic, parentAssetType: Number(kind), assetType, amount: '1' });
+      if (/^(frozen|change)/.test(type)) gives.push(moved);
+      if (type.startsWith('unfrozen') && change.possessorAddress === signed.senderId) gets.push(moved);
+    }
   }
-  return { gives, gets };
+  const offers = offersIn(signed.asset).map(({ item, price }) => ({
+    item: amountOf(item),
+    price: amountOf(price),
+  }));
+  return { gives, gets, offers };
 }
+
+type Moved = Pick<Item, 'sourceChainMagic' | 'parentAssetType' | 'assetType' | 'amount'>;
 
 /** The events by which a requested transaction changes an account's amounts, except for its fee. */
 const amountEvents = ['asset', 'frozenAsset', 'unfrozenAsset'];
@@ -60,34 +75,23 @@ interface Change {
   readonly name?: string;
 }
 
-/**
- * The amounts that an offer asks for. They move only when somebody accepts the offer. If it offers several items, each
- * can be accepted separately.
- */
-function wantedIn({ toExchangeAny, toExchangeAnyMulti }: Offers) {
-  const { toExchangeAssets = [], beExchangeAsset } = toExchangeAnyMulti ?? {};
-  const offers = toExchangeAny
-    ? [toExchangeAny]
-    : toExchangeAssets.map((item) => ({ ...item, ...beExchangeAsset! }));
-  return offers.map((offer) => ({ ...offer, units: priceOf(offer) }));
-}
-
 interface Offers {
-  readonly toExchangeAny?: Offer;
-  readonly toExchangeAnyMulti?: {
-    readonly toExchangeAssets: readonly OfferedItem[];
-    readonly beExchangeAsset: WantedItem;
-  };
+  readonly toExchangeAny?: RecordOf<'TO_EXCHANGE_ANY'>;
+  readonly toExchangeAnyMulti?: RecordOf<'TO_EXCHANGE_ANY_MULTI'>;
 }
 
-/** An offer contains a price or an exchange rate. */
-function priceOf(offer: OfferedItem & WantedItem): bigint | undefined {
-  const {
-    assetExchangeWeightRatio: rate,
-    toExchangeAssetPrealnum: offered,
-    beExchangeAssetPrealnum: price,
-  } = offer;
-  if (offer.beExchangeParentAssetType !== PARENT_ASSET_TYPE.ASSETS) return undefined;
-  if (price) return BigInt(price);
-  return rate && (BigInt(offered) * BigInt(rate.beExchangeAssetWeight)) / BigInt(rate.toExchangeAssetWeight);
+/** Each offered item with its price, or none if the transaction is no offer. */
+function offersIn({ toExchangeAny: one, toExchangeAnyMulti: several }: Offers) {
+  if (!one && !several) return [];
+  const { offered, wanted } = one ? sidesOfOffer(one) : sidesOfMulti(several!);
+  const entries = one ? [one] : several!.toExchangeAssets;
+  return offered.map((item, index) => {
+    const { assetExchangeWeightRatio: rate } = entries[index]!;
+    const [price] = wanted;
+    // A list of items has one price for all holdings, but assets have exchange rates.
+    const amount = rate
+      ? (BigInt(item.amount) * BigInt(rate.beExchangeAssetWeight)) / BigInt(rate.toExchangeAssetWeight)
+      : price!.amount;
+    return { item, price: { ...price!, amount: String(amount) } };
+  });
 }

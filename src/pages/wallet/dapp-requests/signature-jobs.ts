@@ -1,6 +1,9 @@
 import { inject, Injectable } from '@angular/core';
+import type { TransactionJson } from '#chain-core/index';
+import { HOLDING_LABELS } from '#chains/amount-changes';
 import { ChainService } from '#chains/chain-service';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
+import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import { isInternalChain } from '#chains/vocabulary/chain-names';
 import type { DetailRow } from '#pages/shared/detail-rows';
 import { failureText } from '#pages/shared/failures';
@@ -16,11 +19,12 @@ import {
   type PayPasswordKey,
   type PaymentDetailInput,
 } from '#pages/shared/payment/payment-records';
+import { StandardDialogs } from '#shell/framework/dialogs';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
-import { listText, type Amount, type Asset } from './amounts';
+import { listText, priceText, type Amount, type Asset, type PricedItem } from './amounts';
 import { entityKindOf, incompleteText, priceStep, signStep } from './entity-kinds';
 import { movementsOf, type Movements } from './movements';
 import { visibleText } from './outside-text';
@@ -68,6 +72,7 @@ interface Prepared extends Partial<Movements> {
 @Injectable({ providedIn: 'root' })
 export class SignatureJobs {
   private readonly chains = inject(ChainService);
+  private readonly dialogs = inject(StandardDialogs);
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
@@ -125,25 +130,32 @@ export class SignatureJobs {
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const details = type === TYPE.ENTITY ? request.details : undefined;
     const subject = { title: titleOf(request), details };
+    // The app can make its own facts so long that nobody scrolls to what follows them.
     const facts: Fact[] = [
       [$localize`:@@payment.chain:Network`, chain],
       [$localize`:@@payment.from:From`, senderAddress],
     ];
+    const asked: Fact[] = [];
     try {
-      facts.push(...(await this.factsOf(request)));
+      asked.push(...(await this.factsOf(request)));
       const sender = await this.findSender(chain, senderAddress);
       if (!sender)
         throw new UserFacingError($localize`:@@dapp.notImported:This address is not in your wallet`);
-      const { fee, gives = [], gets = [], content, sign } = await this.prepareKind(request, sender);
+      const prepared = await this.prepareKind(request, sender);
+      const { fee, gives = [], gets = [], offers = [], content, sign } = prepared;
       const fees = fee === undefined ? [] : [{ symbol, decimals, units: BigInt(fee) }];
-      if (type === TYPE.ENTITY) facts.push([givesLabel, listText(gives)], [getsLabel, listText(gets)]);
-      facts.push([$localize`:@@payment.fee:Network fee`, listText(fees)]);
+      facts.push([$localize`:@@payment.fee:Network fee`, listText(fees, chain)]);
+      if (type === TYPE.ENTITY) {
+        asked.push([givesLabel, listText(gives, chain)]);
+        asked.push([getsLabel, offers.length ? priceText(offers, chain) : listText(gets, chain)]);
+      }
       const { address, mnemonic } = sender;
       const key = fee === undefined ? '' : await this.payments.getPayPasswordKey(chain, address);
       const payer = { chain, address, mnemonic, larkspirePasswordPublicKey: key ?? '' };
-      return { ...subject, rows: rowsOf(facts), costs: [...gives, ...fees], content, payer, sign };
+      const rows = rowsOf([...facts, ...asked]);
+      return { ...subject, rows, costs: [...gives, ...fees], content, payer, sign };
     } catch (error) {
-      return { ...subject, rows: rowsOf(facts), problem: visibleText(failureText(error)) };
+      return { ...subject, rows: rowsOf([...facts, ...asked]), problem: visibleText(failureText(error)) };
     }
   }
 
@@ -155,7 +167,7 @@ export class SignatureJobs {
       facts.push([toLabel, receiveAddress]);
       if (type === TYPE.transfer) {
         const amount = { ...(await this.assetOf(request)), units: BigInt(balance) };
-        facts.push([$localize`:@@transfer.amount:Amount`, listText([amount])]);
+        facts.push([$localize`:@@transfer.amount:Amount`, listText([amount], chainName)]);
       } else facts.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
       const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
       if (isInternalChain(chainName)) facts.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
@@ -188,8 +200,8 @@ export class SignatureJobs {
     const service = this.chains.getChainService(chain);
     const secret = isInternalChain(chain) ? mnemonic : privateKey;
     const said = await service.readMessage(message);
-    const reading = said === message ? '' : `\n\n${$localize`:@@dapp.says:You are signing: ${said}:text:`}`;
-    return { content: visibleText(message + reading), sign: () => service.signMessage(message, secret) };
+    const reading = said === message ? '' : `${$localize`:@@dapp.says:You are signing: ${said}:text:`}\n\n`;
+    return { content: visibleText(reading + message), sign: () => service.signMessage(message, secret) };
   }
 
   private async prepareTransfer(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
@@ -225,7 +237,7 @@ export class SignatureJobs {
     await fee.settle({ isToken: true, remark });
     return {
       fee: fee.units(),
-      gives: [{ symbol: certificate, decimals: 0 }],
+      gives: [{ symbol: `${HOLDING_LABELS[PARENT_ASSET_TYPE.CERTIFICATE]}: ${certificate}`, decimals: 0 }],
       sign: (password) =>
         service.createCertificateTransferTransaction({
           ...secretsOf(sender, password),
@@ -247,6 +259,7 @@ export class SignatureJobs {
     const contents: object[] = [];
     const gives: Amount[] = [];
     const gets: Amount[] = [];
+    const offers: PricedItem[] = [];
     for (const step of steps) {
       const fee = await priceStep(service, step);
       // The app's records may contain more than what is signed, so the user sees the data of the chain's own
@@ -257,21 +270,53 @@ export class SignatureJobs {
       contents.push({ remark: sample.remark, ...sample.asset });
       gives.push(...moved.gives);
       gets.push(...moved.gets);
+      offers.push(...moved.offers);
     }
+    if (kind.pays === 'purchase' && !gets.length) throw new UserFacingError(incompleteText);
     return {
       gives,
       gets,
+      offers,
       fee: fees.reduce((sum, fee) => sum + BigInt(fee), 0n),
       content: visibleText(JSON.stringify(contents.length === 1 ? contents[0] : contents, null, 1)),
-      sign: async (password) => {
+      sign: async (password, _turn, payments) => {
         const transactions: unknown[] = [];
         for (const [index, step] of steps.entries()) {
-          const args = { ...secretsOf(sender, password), fee: fees[index] };
-          transactions.push(await signStep(service, step, args));
+          const create = () => signStep(service, step, { ...secretsOf(sender, password), fee: fees[index] });
+          transactions.push(
+            kind.pays === 'gift' ? await this.signGift(request, create, payments) : await create(),
+          );
         }
         return transactions;
       },
     };
+  }
+
+  /** Signs a gift. If an earlier payment may still be carried out, asks the user first. */
+  private async signGift(
+    { chainName: chain, senderAddress, receiveAddress: to = '' }: SignatureRequest,
+    create: () => Promise<TransactionJson>,
+    payments: SignedTransaction[],
+  ): Promise<TransactionJson> {
+    const sign = async (): Promise<SignedTransaction> => {
+      const transaction = await create();
+      const { fee, signature: txId } = transaction;
+      const note = { from: senderAddress, to, amount: '0', fee, assetSymbol: '' };
+      return { chain, senderAddress, created: { transaction, txId, fee }, note };
+    };
+    let gift = await sign();
+    if (await this.internalService(chain).earlierPayment(gift)) {
+      const isWanted = await this.dialogs.confirm({
+        headerTitle: $localize`:@@payment.secondTitle:Pay twice?`,
+        bodyMessage: $localize`:@@dapp.earlierGift:An earlier payment from this address was not confirmed, but may have gone through. Ask its receiver before you sign again.`,
+        confirmText: $localize`:@@payment.second:Pay anyway`,
+        footerTheme: 'warn',
+      });
+      if (!isWanted) throw new UserFacingError(cancelledText);
+      gift = await sign(); // the first one may have expired
+    }
+    payments.push(gift);
+    return gift.created.transaction as TransactionJson;
   }
 
   private internalService(chain: string): InternalChainService {

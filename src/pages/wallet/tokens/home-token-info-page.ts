@@ -39,6 +39,7 @@ export interface TokenQuery {
           [assetType]="query.assetType"
           [chain]="query.chain"
           [logoUrl]="tokenInfo.logoUrl"
+          [contract]="query.applyAddress"
         />
         <h2 class="text-title text-center text-xl font-semibold wrap-anywhere">{{ query.assetType }}</h2>
       </header>

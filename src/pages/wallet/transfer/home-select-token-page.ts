@@ -24,6 +24,7 @@ export interface SelectedToken {
 interface TokenRow extends Omit<SelectedToken, 'assetType'> {
   readonly tokeyName: string;
   readonly logoUrl?: string;
+  readonly contract?: string;
 }
 
 /** Lists the assets of an address, and returns the one that the user taps. */
@@ -43,6 +44,7 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
             [assetType]="row.tokeyName"
             [chain]="chain"
             [logoUrl]="row.logoUrl"
+            [contract]="row.contract"
           />
           <span class="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 py-2">
             <span class="min-w-0 font-medium wrap-anywhere">{{ row.tokeyName }}</span>
@@ -67,8 +69,8 @@ export class HomeSelectTokenPage extends PageBase {
   protected async getTokenType(): Promise<void> {
     const { address, assets } = await this.walletStore.getPublicAddressInfo(this.addressKey);
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(this.chain)).subscribe((balances) => {
-      this.tokeyArr = assets.map(({ assetType: tokeyName, decimals, logoUrl }) => {
-        return { tokeyName, amount: balances[address]?.[tokeyName], decimals, logoUrl };
+      this.tokeyArr = assets.map(({ assetType: tokeyName, decimals, logoUrl, contractAddress: contract }) => {
+        return { tokeyName, amount: balances[address]?.[tokeyName], decimals, logoUrl, contract };
       });
     });
   }
