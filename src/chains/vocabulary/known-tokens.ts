@@ -79,7 +79,7 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. If the token's name has characters beyond ASCII, and letters that are Latin or could look so, returns this name as users see it.
+ * there. If the token's name has characters beyond ASCII and letters that look Latin, returns this name as users see it.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;
