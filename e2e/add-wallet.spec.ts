@@ -11,7 +11,7 @@ const asset = (page: Page, name: string) =>
 const wallet = (page: Page, name: string) =>
   page.locator('w-home-manage-wallets-page').getByRole('listitem').filter({ hasText: name });
 
-/** Opens the form for a new wallet. `entry` is the button of the current page that leads there. */
+/** Opens the page that adds a wallet in this way. `entry` is the button of the current page that leads there. */
 async function addWallet(page: Page, chain: string, way: RegExp, entry = /^Add wallet$/i): Promise<void> {
   await button(page, entry).click();
   await chooseChain(page, chain);

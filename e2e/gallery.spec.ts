@@ -92,7 +92,7 @@ test('a covered list loads no more entries until it is visible again', async ({ 
   await open(page, 'lists');
   await expect.poll(() => page.evaluate(() => lists.loads)).toBe(1);
   await page.evaluate(() => {
-    lists.loads = 10; // the second load would fail
+    lists.loads = 10; // otherwise, the second load would fail
     return lists.nav.routeTo('amounts');
   });
   const count = () => page.evaluate(() => lists.entries.length);

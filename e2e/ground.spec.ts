@@ -54,7 +54,7 @@ test('a chosen language stays, also after a restart of the browser', async ({ ba
     await first.page.reload();
     await expectLocale(first.page, 'zh-Hant');
     const file = await first.page.evaluate(async () => (await fetch('/index.html')).text());
-    expect(file).toContain('lang="zh-Hant"'); // any path means a file of the language
+    expect(file).toContain('lang="zh-Hant"'); // the path means the file of the chosen language
     await first.browser.close();
 
     const second = await open();

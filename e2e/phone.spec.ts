@@ -16,7 +16,7 @@ test('starts on a phone, hides the splash screen, shares a poster, and finds its
   });
   const own = phone();
   const calls = await actAsPhone(page, own);
-  // The phone has the oldest supported web view.
+  // The phone's web view is old, and lacks these functions.
   await page.addInitScript(() => {
     for (const [owner, ...names] of [
       [HTMLElement.prototype, 'popover', 'showPopover'],

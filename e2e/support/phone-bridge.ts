@@ -4,7 +4,7 @@ import type { Page } from '@playwright/test';
 import { phone } from '#wallet/testing/phone';
 import { installedPlugins } from '../../tools/phone/plugin-needs';
 
-/** Answers that the app needs. All other calls get an empty record. */
+/** Answers that are always the same. Calls that nothing else answers get an empty record. */
 const ANSWERS: Record<string, object> = {
   'Camera.checkPermissions': { camera: 'granted', photos: 'granted' },
   'Device.getId': { identifier: '0123456789abcdef' },
@@ -18,8 +18,9 @@ const ANSWERS: Record<string, object> = {
 };
 
 /**
- * Starts the site as a packed app on Android does: Capacitor's own script runs before each page, and a phone answers.
- * Its plugins have the methods that their native sources have, so that a call of any other fails as it would there.
+ * From the next page on, the site runs as in a packed app on Android: Capacitor's own script runs first, and a phone
+ * answers. Its plugins have the methods that their native sources have, so that a call of any other fails as it would
+ * there.
  *
  * @param own the fake phone, which keeps the keys and reads the fingers
  * @returns the calls that reached the phone, such as "SplashScreen.hide", and the texts of its messages

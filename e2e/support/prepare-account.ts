@@ -14,7 +14,7 @@ import { askAt } from '#operator/testing/test-client';
 // Prepares an account for the browser tests: sets a pay password on OrvaneV2 and another on Virelle. On OrvaneV2, the
 // account also gets a certificate, and another account offers digital properties for sale and sends it a gift. Prints
 // the certificate, the offers and the gift as JSON. This script runs as its own process, because the loader of the
-// browser tests cannot read the chain core.
+// browser tests cannot read all of the chain core.
 //   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
 const { PHRASE: phrase = '', PAY_PASSWORD: payPassword = '' } = process.env;
 const ask = askAt(Number(process.argv[2]));

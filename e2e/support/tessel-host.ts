@@ -14,7 +14,7 @@ export interface ModuleCall {
 }
 
 export interface HostOptions {
-  /** The answers of modules, by path. Most others answer "true". */
+  /** The answers of modules by their paths, and what the platform knows about apps by their ids. */
   readonly answers?: Readonly<Record<string, unknown>>;
   /** Reads the code in a picture of the camera. */
   readonly readPicture?: (picture: Buffer) => Promise<string | undefined>;
@@ -68,7 +68,7 @@ export class TesselHost {
     return (JSON.parse(body) as { data: unknown }).data;
   }
 
-  /** Waits for the connection, to send messages that no real app would send. */
+  /** Waits for the connection. Through it, tests can also send messages that no real app would send. */
   async connected(): Promise<ExternalConnection> {
     while (!this.connection?.isOpen) await sleep(50);
     return this.connection;

@@ -7,8 +7,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const ELEMENT = 'element-6066-11e4-a52e-4f735466cecf';
 
 /**
- * A page in WebKit, the engine of Safari and of iPhones, driven by plain WebDriver on an invisible screen. Each action
- * is repeated until it succeeds.
+ * A page in WebKit, the engine of Safari and of iPhones, driven by plain WebDriver on an invisible screen. Clicks and
+ * typing are repeated until they succeed, for a minute at most.
  */
 export class WebKitPage {
   private constructor(
@@ -56,7 +56,10 @@ export class WebKitPage {
     return this.ask('refresh', {});
   }
 
-  /** Clicks the first visible element with the text. Repeats the click if something in front has caught it. */
+  /**
+   * Clicks a visible element with the text, by default the first. Repeats the click if something in front has caught
+   * it.
+   */
   async click(selector: string, text = '', place = 0): Promise<void> {
     await this.retry(async () => {
       const element = await this.find(selector, text, place);
@@ -96,7 +99,7 @@ export class WebKitPage {
     return found[ELEMENT];
   }
 
-  /** Repeats an action until it succeeds. The final error contains the page's text. */
+  /** Repeats an action until it succeeds, for a minute at most. The final error contains the page's text. */
   private async retry(action: () => Promise<unknown>): Promise<void> {
     await retry(action).catch(async (error: unknown) => {
       throw new Error(

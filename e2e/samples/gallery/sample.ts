@@ -19,7 +19,7 @@ import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { PIPES } from '#ui-kit/pipes/pipes';
 import { work } from '../../support/held-work';
 
-// This sample shows the kit's parts, each in a typical use.
+// This sample shows many parts of the kit, each in a typical use.
 const KIT = [PAGE_KIT, KIT_COMPONENTS, PIPES, IconComponent];
 
 @Component({

@@ -77,8 +77,8 @@ export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(Router).parseUrl('wallet/wallet-sign-in' satisfies PageAddress);
 
 /**
- * For pages behind a password check: the browser's "forward" button does not open them again. Returning to them from a
- * later page does.
+ * For pages that only the app itself may open, for example after a password check: the browser's "forward" button does
+ * not open them again. Returning to them from a later page does.
  */
 export const openedByApp: CanActivateFn = () =>
   inject(NavController).direction === 'back' || inject(Router).currentNavigation()?.trigger === 'imperative';
@@ -138,7 +138,7 @@ export interface ShownMnemonic {
   readonly mnemonicArr: readonly string[];
 }
 
-/** The phrase that was passed to the page, or else a new one. */
+/** The phrase that was passed to the page, or else the one for the next wallet. */
 @Injectable({ providedIn: 'root' })
 export class MnemonicResolver implements Resolve<ShownMnemonic> {
   private readonly nav = inject(NavController);

@@ -70,7 +70,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
     $localize`:@@backup.secrecy:Do not disclose or share the mnemonic phrase with others.`,
   ];
 
-  /** For a new wallet, the page does not know the phrase yet, so it has nothing to hide. */
+  /** For a new wallet, the page does not know the phrase yet, so it need not close in the background. */
   protected override isOnlyCopy(): boolean {
     return !this._data.mnemonicString;
   }

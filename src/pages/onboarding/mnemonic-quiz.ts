@@ -8,7 +8,7 @@ export interface QuizWord {
 export class MnemonicQuiz {
   /** The shuffled words to choose from. */
   readonly _configMnemonicArr: readonly QuizWord[];
-  /** One place for each word, filled from the start. */
+  /** One place for each word, to be filled from the first to the last. */
   exhibitionnemonicArr: readonly (QuizWord | undefined)[];
 
   constructor(readonly configMnemonicArr: readonly string[]) {
@@ -41,7 +41,7 @@ export class MnemonicQuiz {
     return this.exhibitionnemonicArr.includes(undefined);
   }
 
-  /** Puts a word into the next place. */
+  /** Puts an unused word into the next place, unless a wrong word has to be removed first. */
   randomClick(word: QuizWord): void {
     if (!this.btnFlag || !this.allFlag || this.isUsed(word)) return;
     const currentProgress = this.exhibitionnemonicArr.indexOf(undefined);

@@ -1,6 +1,6 @@
 import { Component, computed, input, ViewEncapsulation } from '@angular/core';
 
-/** Lays out the words of a phrase (the projected content). The more words there are, the smaller they are. */
+/** Lays out the words of a phrase (the projected content). If there are many, they are smaller or closer together. */
 @Component({
   selector: 'w-mnemonic-words',
   encapsulation: ViewEncapsulation.None,

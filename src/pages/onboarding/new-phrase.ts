@@ -5,8 +5,8 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 type Choice = Pick<BackupQuery, 'length' | 'language'>;
 
 /**
- * The phrase for the next wallet. The user may have written it down as soon as it was shown. So it stays the same until
- * a wallet has been created or imported, or the user chooses another length or language.
+ * The phrase for the next wallet. The user may have written it down as soon as it was shown. So while the app runs, the
+ * phrase stays the same until it may belong to a wallet, or the user signs out or chooses another length or language.
  */
 @Injectable({ providedIn: 'root' })
 export class NewPhrase {

@@ -147,7 +147,7 @@ class OwnersPhraseDialog extends ComponentBase {
     await sleep(TYPING_MS);
     try {
       const phrase = await this.findOwners(typed);
-      // A text with a mistake takes longer to check than the right one that the user typed after it: ignore late
+      // A text with a mistake can take longer to check than the right one that the user typed after it: ignore late
       // results.
       if (field.value === typed) this.phrase = phrase;
       return phrase ? null : phraseError(typed);

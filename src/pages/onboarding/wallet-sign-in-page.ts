@@ -40,7 +40,7 @@ export class WalletSignInPage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<true>();
 
   @PageBase.QueryParam('onlyPwd') protected onlyPwd?: string;
-  /** Set when the app was locked in the background. After signing in, the user continues where they were. */
+  /** Set when the app was locked while it ran. After signing in, the user continues where they were. */
   @PageBase.QueryParam('backgroundVerification') protected backgroundVerification?: string;
 
   @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });
@@ -59,7 +59,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** Removes the data key from memory, so that nobody who finds the locked phone can open the wallet. */
+  /** If the page locks the app, forgets the data key, so that nobody who finds the locked phone can open the wallet. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -19,7 +19,10 @@ const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 /** Milliseconds between two looks at the clocks: for so long, a laptop may stay unlocked after its sleep. */
 const TICK_MS = 1000;
 
-/** Asks for the password again when the app has been in the background for long, or the computer has slept. */
+/**
+ * With the application lock on, asks for the password again after some minutes in the background, or after the computer
+ * has slept that long. Also asks when work has to wait for the owner.
+ */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
   private readonly injector = inject(Injector);

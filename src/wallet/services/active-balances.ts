@@ -22,12 +22,12 @@ export class ActiveBalances {
 
   readonly wallet$ = new BehaviorSubject<ActiveWallet | undefined>(undefined);
   private readonly isUnanswered = signal(false);
-  /** Whether the last request to the active wallet's chain has failed, so that the page shows older balances. */
+  /** Whether the last refresh of the active wallet's balances has failed, so that the page shows older ones. */
   readonly isOutdated = this.isUnanswered.asReadonly();
   /** Replaced at each sign-out, so that results of earlier requests are not published. */
   private session = {};
   private shownAddressKey?: string;
-  /** Number of requests to the active wallet's chain. */
+  /** Raised by each refresh and each sign-out, so that older refreshes are not repeated. */
   private questions = 0;
 
   constructor() {
@@ -76,7 +76,7 @@ export class ActiveBalances {
     }
   }
 
-  /** Forgets everything after a sign-out. */
+  /** Forgets the active wallet and all balances after a sign-out. */
   clear(): void {
     this.session = {};
     this.questions++;

@@ -22,12 +22,12 @@ export class AddressCheck {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
   /**
-   * Whether each checked address belongs to its wallet's key. The map's keys name the chain, too, because chains share
+   * Whether each checked address has passed the check. The map's keys name the chain, too, because chains share
    * addresses.
    */
   private readonly found = signal<ReadonlyMap<string, boolean>>(new Map());
 
-  /** Whether the address is known to belong to another key than the wallet's. The app must ask nobody to pay to it. */
+  /** Whether the address has failed the check, so that it may be a thief's. The app must ask nobody to pay to it. */
   isForeign(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === false;
   }
@@ -75,8 +75,8 @@ export class AddressCheck {
   }
 
   /**
-   * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
-   * meanwhile.
+   * Returns false if the address doesn't belong to its key, and true if it does or nobody can tell. Keys are read one
+   * by one, so that none stays in memory when the app locks meanwhile.
    */
   private async fitsKey(wallet: CheckedWallet, lists?: Lists): Promise<boolean> {
     const { addressKey, chain, address } = wallet;

@@ -28,12 +28,12 @@ export class AssetRefresh {
   private asked = 0;
   private readonly answered = new Map<AddressKey, number>();
 
-  /** Returns the new amounts, or undefined if the answer brings nothing new. */
+  /** Returns the new amounts, or undefined if the chain's answer is uncertain or comes too late. */
   async refresh(stored: PublicAddressInfo): Promise<Record<string, string> | undefined> {
     const { addressKey, chain } = stored;
     const question = ++this.asked;
     const reported = await this.ask(stored);
-    // The answer to a later request has come first. This one is older, and would show coins that have been spent since.
+    // The answer to a later request has come first. This one is older, and could show coins that have been spent since.
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
     // Read the record again: during the request, the user may have chosen further assets, whose balances are unknown.
@@ -89,7 +89,10 @@ export class AssetRefresh {
     return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 
-  /** Known tokens that the address may hold but does not list, for example after its phrase was restored. */
+  /**
+   * Known tokens that the address may hold but does not list, for example after its phrase was restored. None if the
+   * user has chosen the list.
+   */
   private unlistedTokens({ chain, assets, isCustomAssets }: PublicAddressInfo): string[] {
     if (isCustomAssets) return [];
     const { network } = this.chains.getChainService(chain as OutsideChain).config;

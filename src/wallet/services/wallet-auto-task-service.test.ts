@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A chain with these waiting transactions. `sent` collects those that are sent again. */
+/** A chain with these transactions, which wait unless they have another status. It refuses the second one it gets. */
 function chainWith(pending: object[]) {
   const sent: unknown[] = [];
   const service = {

@@ -10,7 +10,7 @@ import { LoggerService } from '#shell/framework/logger';
 import { whenVisible } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 
-/** Milliseconds between two rounds for an address of an outside chain. Internal chains have a round with each block. */
+/** Milliseconds between two rounds on outside chains. On internal chains, it is the time between two blocks. */
 const OUTSIDE_ROUND_MS = 60_000;
 const BURST = 4;
 const PAUSE_MS = 500;
@@ -52,7 +52,7 @@ export class WalletAutoTaskService {
     while (this.task === task) {
       await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
       if (this.task !== task) return;
-      // The user may have paid just before the app went to the background, so one more round follows there.
+      // The user may have paid just before the app went to the background, so rounds go on until none is waiting.
       const isHidden = globalThis.document?.hidden;
       await this.logged(this.broadcastPending(task).then((isNoneLeft) => (isDone = isNoneLeft)));
       if (isHidden && isDone) await whenVisible();

@@ -93,10 +93,10 @@ export class WalletService {
 
   /** The active wallet, for pages to read and follow. They change it with `activate`. */
   readonly lastWalletActivate_subject = this.balances.wallet$;
-  /** Whether the last request to the active wallet's chain has failed, so that the page shows older balances. */
+  /** Whether the last refresh of the active wallet's balances has failed, so that the page shows older ones. */
   readonly isOutdated = this.balances.isOutdated;
   private mainWalleter = new PromiseOut<PublishedWalleter>();
-  /** Replaced at each sign-out, so that earlier work is neither published nor continued. */
+  /** Replaced at each sign-out, so that a wallet that was read before is not published. */
   private session = {};
   /** Imports that are running. */
   private readonly imports = new Set<Promise<string>>();
@@ -154,7 +154,10 @@ export class WalletService {
     await this.initMainWallet();
   }
 
-  /** Creates the identity wallet with a wallet on every chain. Until the last step, the app has no identity wallet. */
+  /**
+   * Creates the identity wallet with a wallet on every chain of `ChainService`. An interruption leaves either the whole
+   * wallet or none, because its records are stored in one step.
+   */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
     if (await this.walletStore.getPublicWalleter()) throw walletExistsError();
     const deviceId = await DevicePlugin.uuid();
@@ -254,7 +257,7 @@ export class WalletService {
     tellDeletion();
   }
 
-  /** Stops offering a wallet's address after another window has deleted the wallet. */
+  /** Reloads the app if another window has deleted the active wallet, so that nobody pays to its address. */
   private async leaveDeleted(): Promise<void> {
     const active = this.lastWalletActivate_subject.value;
     if (active) await this.walletStore.getPublicAddressInfo(active.addressKey).catch(() => location.reload());
@@ -277,7 +280,7 @@ export class WalletService {
     this.balances.clear();
   }
 
-  /** Whether a wallet was lost without a sign-out. To be asked only at a start without a wallet. */
+  /** Whether a wallet was lost without a sign-out. To be asked only while there is no wallet. */
   get wasCleared(): boolean {
     return localStorage.getItem(HAS_WALLET) !== null;
   }
@@ -302,7 +305,7 @@ export class WalletService {
     await this.publishAssets(addressKey);
   }
 
-  /** Shows the changed list of an address's assets on all pages. */
+  /** Tells the pages that the list of an address's assets has changed. */
   async publishAssets(addressKey: AddressKey): Promise<void> {
     this.balances.publish(await this.walletStore.getPublicAddressInfo(addressKey));
   }

@@ -45,7 +45,7 @@ export class KeyLock implements DataKey {
     private readonly crypto: CryptoService,
   ) {}
 
-  /** Removes the key from memory when the app locks. If the key is locked, only the owner can bring it back. */
+  /** Forgets the key when the app locks. If the stored key is locked, only the owner can bring it back. */
   forget(): void {
     this.held = undefined;
   }
@@ -76,7 +76,7 @@ export class KeyLock implements DataKey {
     this.wake();
   }
 
-  /** Whether the stored key is locked. False, too, if the phone can't read it. */
+  /** Whether the stored key is locked. False, too, if it can't be read. */
   async isLocked(): Promise<boolean> {
     return isLocked(await this.stored().catch(() => undefined));
   }
@@ -146,8 +146,8 @@ export class KeyLock implements DataKey {
   }
 
   /**
-   * Fails all calls that wait for the key, now or later, until the owner signs in again: the wallet is about to be
-   * deleted.
+   * Fails all calls that wait for the key, now or later, until somebody signs in or a new key is stored: the wallet is
+   * about to be deleted.
    */
   abandon(reason: Error): void {
     this.opening.promise.catch(() => undefined);

@@ -17,7 +17,7 @@ export class KyvoDataStorage {
   private readonly icons = this.database.table<string>('icon');
   private readonly pools = this.database.table<object>('poolInfo');
   private readonly protection: RecordProtection;
-  /** Resolves when the upgrade is done. Writers of authorisations wait for it. */
+  /** Resolves when the upgrade has ended, even if it has failed. Authorisations are stored only afterwards. */
   private readonly upgraded: Promise<void>;
 
   constructor(crypto: CryptoService, keyStore: SecureKeyStore, logger: { error(...args: unknown[]): void }) {
@@ -153,7 +153,7 @@ export class KyvoDataStorage {
     try {
       return await this.protection.reveal(record);
     } catch {
-      // The key is lost or damaged. A new token gets a new key if necessary.
+      // The key may be lost or damaged. A new token gets a new key if necessary.
       return { ...record, token: undefined, dirty: true };
     }
   }

@@ -29,7 +29,7 @@ export const unlockedKey = (keyStore: SecureKeyStore, alias: string): DataKey =>
   isClosed: async () => false,
 });
 
-/** Stored secrets cannot be decrypted any more. Only their mnemonics or private keys can restore these wallets. */
+/** Stored secrets cannot be decrypted any more. Without a copy, only the mnemonic or private key restores a wallet. */
 export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
 
@@ -48,7 +48,7 @@ export class RecordProtection {
 
   /**
    * @param secrets names of the fields that hold secret texts; a `password` is always stored as its hash
-   * @param holdsSecrets tells whether a stored secret needs the present data key, which must then never be replaced
+   * @param holdsSecrets tells whether the data key must not be replaced, because stored secrets need it
    */
   constructor(
     private readonly crypto: CryptoService,
@@ -115,7 +115,7 @@ export class RecordProtection {
     return keys;
   }
 
-  /** Encrypts the secrets of records from earlier releases, which stored them and the passwords as plain texts. */
+  /** Protects the records of earlier releases, which stored secrets and passwords as plain texts. */
   async protectPlainRecords(table: Table<unknown>): Promise<void> {
     if (!(await table.values()).some((record) => this.isPlain(record))) return;
     for (const key of await table.keys()) {

@@ -79,7 +79,8 @@ export class PhoneKeyStore implements SecureKeyStore {
   }
 
   /**
-   * Makes a key. Calls run one after another: of two keys made at the same time, the second would replace the first.
+   * Returns the stored key, or makes one. Calls run one after another: of two keys made at the same time, the second
+   * would replace the first.
    */
   create(alias: string): Promise<Uint8Array> {
     const creation = this.lastCreation.then(() => this.makeMissing(alias));

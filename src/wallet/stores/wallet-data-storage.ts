@@ -21,7 +21,7 @@ import type {
 } from './wallet-records';
 import { inTurn, isSameHash, WalletLock } from './wallet-lock';
 
-/** Functions that sort the lists of wallets after the store has sorted them. */
+/** Functions that change the usual order of the lists of wallets and chains. */
 export interface WalletDataStorageExpansionTools {
   sortMainWalletList?(list: ChainWallet[]): Promise<ChainWallet[]>;
   sortNotMainWalletList?(lists: NotMainWallet[][]): Promise<NotMainWallet[][]>;
@@ -29,7 +29,7 @@ export interface WalletDataStorageExpansionTools {
 }
 
 const MAIN_WALLETER = 'main-Walleter';
-/** The key under which the old version number is stored until all records are upgraded. */
+/** The key under which the old version number is stored until the tables are upgraded. */
 const PENDING_UPGRADE = 'pending-upgrade';
 
 /**
@@ -68,7 +68,7 @@ export class WalletDataStorage {
     },
     this.logger,
   );
-  /** Resolves when the upgrade is done. Most accesses to wallet records wait for it. */
+  /** Resolves when the upgrade has ended, even if it has failed. Most accesses to wallet records wait for it. */
   private readonly upgraded = this.upgrade();
 
   constructor(
@@ -117,7 +117,7 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Changes only these fields, in one step, so that other changes to the record are kept. */
+  /** Changes only these fields of the identity wallet, in one step, so that other changes to its record are kept. */
   async updateWalleterInfo(fields: Partial<WithTypedPassword<Walleter>>): Promise<true> {
     const changed = await this.protectWalleter(fields as Partial<Walleter>);
     await this.lock.change(fields, () => this.updateWalleter(changed));
@@ -405,8 +405,8 @@ export class WalletDataStorage {
       this.logger.error(error);
     }
     const conversion = this.protectPlainRecords().catch((error: unknown) => this.logger.error(error));
-    // While the key is locked, the conversion waits for the owner to sign in, so nothing else must wait for the
-    // conversion.
+    // While the key is locked, the conversion may have to wait for the owner to sign in, so nothing else must wait for
+    // the conversion.
     if (!(await this.key.isClosed())) await conversion;
   }
 
@@ -418,7 +418,7 @@ export class WalletDataStorage {
 export const walletExistsError = () =>
   new UserFacingError($localize`:@@failure.walletExists:Please exit the existing identity wallet.`);
 
-/** Sorts lists by the chains' priority, then by their names. An empty list comes last. */
+/** Sorts by the chains' priority, then by their names. Lists count by their first wallets; empty ones come last. */
 function byChain(a: { chain: string } | undefined, b: { chain: string } | undefined): number {
   if (!a || !b) return Number(!a) - Number(!b);
   const rank = (rowOf(b.chain)?.priority ?? 0) - (rowOf(a.chain)?.priority ?? 0);

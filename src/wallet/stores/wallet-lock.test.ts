@@ -14,7 +14,7 @@ import { BrowserKeyStore, PhoneKeyStore, type SecureKeyStore } from './secure-ke
 import { WalletDataStorage } from './wallet-data-storage';
 import type { NotMainWallet, Walleter } from './wallet-records';
 
-// Hash passwords with 1 round instead of 600,000, because each case signs in often.
+// Hash passwords with 1 round instead of 600,000, because the tests sign in often.
 vi.mock('#wallet/crypto/digests', async (load) => {
   const digests = await load<typeof Digests>();
   const pbkdf2: typeof Digests.pbkdf2 = (hash, password, salt, _iterations, length) =>
@@ -172,7 +172,7 @@ async function isOpenToThief(keys: SecureKeyStore = new BrowserKeyStore()): Prom
   );
 }
 
-/** Returns "waits" if the work has not finished after 100 ms, which is longer than any reading of the disk takes. */
+/** Returns "waits" if the work has not finished after 100 ms. Reading from the disk usually takes less. */
 const soon = <T>(work: Promise<T>) => Promise.race([work, sleep(100, () => 'waits' as const)]);
 
 it('a copied profile reveals the phrase only until the lock is on, or until the first sign-in if an earlier release set the lock', async () => {
@@ -375,7 +375,7 @@ it('a window that waits for the owner goes on after another one has switched the
 
 it('if two windows change the password at the same time, key and record end up with the same one', async () => {
   await create(start(), ON);
-  // The first window writes the record before the other window does, but the key after it.
+  // If they didn't take turns, the first window would write the record before the other one does, but the key after it.
   const windows = [
     [0, 100],
     [50, 0],

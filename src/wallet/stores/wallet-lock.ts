@@ -12,14 +12,14 @@ interface WalleterRecord {
 }
 
 /**
- * Keeps the data key in step with the identity wallet's record. Every change takes several writes, and the app may be
+ * Keeps the data key in step with the identity wallet's record. A change can take several writes, and the app may be
  * killed after each of them: an unlocked key then still opens without a password, and a locked key still opens with the
  * record's password.
  */
 export class WalletLock {
   /** Emits when somebody asks for a secret and has to wait for the owner to sign in. */
   readonly awaited$ = this.key.awaited$;
-  /** The hash of the last confirmed password, and the data key locked with this password. */
+  /** The hash of a password that the owner has confirmed, and the data key locked with this password. */
   private confirmed?: { readonly password: PasswordHash; readonly lock: Promise<LockedKey> };
 
   constructor(
@@ -91,7 +91,7 @@ export class WalletLock {
     isSwitchedOn?: boolean,
   ): Promise<'own copy' | 'unlocked key' | undefined> {
     if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'own copy';
-    // The phone has deleted its copy, because its fingerprints have changed.
+    // The copy was deleted, because the phone's fingerprints have changed.
     if (!isSwitchedOn && isLocked(stored)) return undefined;
     if (await this.key.keepForFingerprint(key)) return 'own copy';
     return (await this.key.hasBiometry()) ? 'unlocked key' : undefined;
@@ -116,8 +116,8 @@ export class WalletLock {
   }
 
   /**
-   * Finishes an interrupted change, and locks the key if an earlier release locked only the app. Deletes a hint that
-   * tells the password: earlier releases accepted such hints, and the lock page shows them.
+   * Brings key and record in step, for example after an interrupted change, or if an earlier release locked only the
+   * app. Deletes a hint that tells the password: earlier releases accepted such hints, and the lock page shows them.
    * @param known the hash of the typed password, if the record had it before this window's turn
    */
   private async settle(key: Uint8Array | undefined, typed: string, known?: PasswordHash): Promise<void> {

@@ -161,7 +161,7 @@ export interface ChainAuthInfo {
 export interface VerifyTokenInfo {
   readonly deviceId: string;
   readonly authInfos: readonly ChainAuthInfo[];
-  /** Whether the operator has not seen the present list yet. */
+  /** Whether the present list still has to be sent to the operator. */
   readonly dirty: boolean;
   readonly token?: string;
   readonly expiredTime?: string | number;

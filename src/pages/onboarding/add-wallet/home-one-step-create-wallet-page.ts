@@ -29,8 +29,8 @@ const { ENTER_DURATION } = PageTransitionTiming;
 const PAUSES = [888, ENTER_DURATION + 288, ENTER_DURATION + 688, ENTER_DURATION + 288];
 
 /**
- * Creates a wallet without any question, and shows the progress. If the user leaves before the end, no wallet is
- * created.
+ * Creates a wallet without any question, and shows the progress. If the user leaves in the few seconds before the
+ * creation, no wallet is created.
  */
 @Component({
   selector: 'w-home-one-step-create-wallet-page',
@@ -93,7 +93,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
       importPhrase: mnemonic,
       importType: 'mnemonic',
     });
-    // Read again: on some chains the wallet is stored under another name.
+    // Read the stored wallet, because the wallet service may have given it another name.
     return this.walletStore.getNotMainWallet(notMainWalletKey, address);
   }
 

@@ -8,7 +8,7 @@ export interface NewWallet {
   readonly chain: string;
   readonly symbol: string;
   readonly notMainWalletKey: string;
-  /** A name that no other wallet has, for the form to begin with. */
+  /** The proposed name, which no imported wallet has yet. */
   readonly walletName: string;
   /** How the wallet is imported; missing for a new one. */
   readonly type?: WalletImportType;

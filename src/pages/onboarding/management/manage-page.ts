@@ -193,7 +193,8 @@ export class ManagePage extends ManagementPage {
   }
 
   /**
-   * The active wallet is also stored in this window and in the identity's record. Updates these copies after a change.
+   * This window and the identity's record have copies of the active wallet. If they are copies of this page's wallet,
+   * replaces them by the given one.
    */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const shown = this.wallets.lastWalletActivate_subject.value;
@@ -272,7 +273,10 @@ export class ManagePage extends ManagementPage {
     }
   });
 
-  /** Removes the address from the device's authorisations. The operator learns of it with the next token request. */
+  /**
+   * Removes the address from the device's authorisations, unless another wallet needs it. The operator learns of it
+   * with the next token request.
+   */
   private async withdrawAuthorisation(): Promise<void> {
     if (await this.isSharedAddress()) return;
     const deviceId = await DevicePlugin.uuid();
@@ -286,8 +290,8 @@ export class ManagePage extends ManagementPage {
   }
 
   /**
-   * Whether another wallet has the same address: on all internal chains, a phrase has one address and one
-   * authorisation.
+   * Whether a wallet on another internal chain has the same address: on all internal chains, a phrase has one address
+   * and one authorisation.
    */
   private async isSharedAddress(): Promise<boolean> {
     const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();

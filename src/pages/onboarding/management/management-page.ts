@@ -23,7 +23,7 @@ export interface ManagementRow {
   readonly open?: () => unknown;
 }
 
-/** A list of all that the user can do with a wallet. */
+/** A list of a wallet's properties, and of what the user can do with it. */
 @Component({
   selector: 'w-management-rows',
   imports: [IconComponent, RippleButtonDirective],
@@ -93,7 +93,7 @@ export abstract class ManagementPage extends PageBase {
   /** Reads the data that the page shows. */
   protected abstract initWalletInfo(): Promise<void>;
 
-  /** Also runs when the user returns, because the pages opened from here change the wallet. */
+  /** Also runs when the user returns, because the pages opened from here can change the wallet. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected async refresh(): Promise<void> {
