@@ -12,7 +12,7 @@ const LOOKS = {
 
 /**
  * A page's large button. It shows dots while its task runs: `<button wAction [waitFor]="save.running">`. With a form,
- * `<button wAction [submits]="form">`, it is grey while the form is invalid, and a tap marks the wrong fields.
+ * `<button wAction [submits]="form">`, it is grey until the form is valid, and a tap marks the wrong fields.
  */
 @Component({
   selector: 'button[wAction]',

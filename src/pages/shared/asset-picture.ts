@@ -8,7 +8,7 @@ import { whenSeen } from '#shell/framework/pacing';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 
-/** An asset's logo, or else an icon of the app, as high as the text beside it. */
+/** An asset's logo, or else an icon of the app. Pages set its size with a text size, such as `text-4xl`. */
 @Component({
   selector: 'w-asset-picture',
   imports: [IconComponent],
@@ -32,7 +32,7 @@ export class AssetPictureComponent extends DirectiveBase {
   readonly assetType = input.required<string>();
   readonly chain = input.required<string>();
   readonly logoUrl = input<string>();
-  /** The contract of an outside chain's token. Anybody can issue a token that is called like a well-known asset. */
+  /** The token's contract; ignored on internal chains. Anybody can issue a token with a well-known asset's name. */
   readonly contract = input<string>();
   /** The logo that the chain knows, for pages that know none. */
   private readonly chainLogo = linkedSignal<string | undefined>(() => {
@@ -59,7 +59,10 @@ export class AssetPictureComponent extends DirectiveBase {
     });
   }
 
-  /** Shows a stored or generated logo at once. If the chain was never asked for the asset's logo, asks and shows it. */
+  /**
+   * Shows a stored or generated logo as soon as the picture is seen. If the chain has never told the asset's own logo,
+   * asks for it and shows it.
+   */
   private async askChain(chain: InternalChain, asset: string): Promise<void> {
     await whenSeen(this.hostElement);
     const show = (logo: string) => {

@@ -12,7 +12,7 @@ const TEXTS: Readonly<Record<string, string>> = {
   // The server's response lacks something that the app reads, or a part of the app could not be loaded.
   TypeError: notLoadedText,
   CodeUnavailableError: notLoadedText,
-  // A gateway has answered in place of the operator.
+  // A gateway has answered in place of the operator, or the operator has given no reason.
   FetchError: noAnswerText,
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,

@@ -24,7 +24,7 @@ export interface WalletListData {
   readonly skipBackup: boolean;
 }
 
-/** A wallet that the user can choose in an order form. */
+/** A wallet that the user can choose on the payment pages. */
 export interface SelectWalletItem {
   readonly notMainWalletKey: string;
   readonly addressKey: string;

@@ -15,7 +15,7 @@ export class WalletLinks {
   private readonly permissions = inject(PermissionService);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Asks for the identity wallet's password, then shows the phrase of that wallet or of an imported one. */
+  /** Asks for the identity wallet's password, then opens the backup of that wallet or of an imported one. */
   async backUp(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
     try {
       await this.openPhrase(backUrl, imported);

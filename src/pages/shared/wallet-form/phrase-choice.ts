@@ -56,7 +56,10 @@ export class PhraseChoice {
   }
 }
 
-/** Phrases that differ within this many characters are shown from the start, others from the first different word. */
+/**
+ * Phrases that differ within this many characters are shown from the start, others usually from the first different
+ * word.
+ */
 const SEEN_AT_ONCE = 16;
 
 function excerptsOf(phrases: readonly string[]): string[] {

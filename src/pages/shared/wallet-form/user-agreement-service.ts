@@ -2,7 +2,7 @@ import { inject, Injectable, LOCALE_ID } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import { singleFlight } from '#shell/framework/pacing';
 
-/** The user agreement in the app's language. It loads when the service is created, before the user opens it. */
+/** The user agreement in the app's language. It begins to load when the service is created. */
 @Injectable({ providedIn: 'root' })
 export class UserAgreementService {
   readonly locale_id = inject(LOCALE_ID);

@@ -133,7 +133,10 @@ export class WalletAuthorizeAddressPage extends PageBase {
     return own;
   }
 
-  /** Computes the public key from the phrase: a thief of the locked device could have replaced the stored one. */
+  /**
+   * Computes the public key from the phrase, because a thief of the locked device could have replaced the stored one.
+   * Without a phrase, the app gets no public key.
+   */
   private async describe({ name, address, addressKey }: ActiveWallet): Promise<AuthorizedAddress> {
     const { chain, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
     const { coinId } = this.chains.getChainInfo(chain);

@@ -25,7 +25,7 @@ import { RequestDesk } from './request-desk';
 import type { SignatureRequest } from './signature-request';
 import { SignatureJobs, titleOf, type SignatureJob } from './signature-jobs';
 
-/** Asks the user to sign what another app requests. Signs all of it, or nothing. */
+/** Asks the user to sign what another app requests. The app gets all signatures, or none. */
 @Component({
   selector: 'w-authorize-signature-page',
   imports: [
@@ -69,7 +69,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs, label)) }));
   }
 
-  /** The index of the first request that cannot be signed, or -1. That request may be out of sight, too. */
+  /** Of several requests, the index of the first that cannot be signed, as it may be out of sight. Otherwise -1. */
   protected get refusedAt(): number {
     return this.jobs.length > 1 ? this.jobs.findIndex(({ problem }) => problem) : -1;
   }
@@ -106,8 +106,8 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   });
 
   /**
-   * Asks for each payer's pay password, and for the password of each wallet that signs. Returns undefined if the user
-   * cancels.
+   * Asks for the pay password of each payer that has one, and for the password of each wallet that signs. Returns
+   * undefined if the user cancels.
    */
   private async askPasswords(): Promise<Map<string, PayPasswordCheckEntry> | undefined> {
     const payers = new Map<string, PayPasswordKey>();

@@ -4,7 +4,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { pictureAddress, visibleText } from './outside-text';
 import type { EntityDetail } from './signature-request';
 
-/** The other app's texts and pictures for its entities. */
+/** The other app's text and pictures for its entities. */
 @Component({
   selector: 'w-entity-pictures',
   imports: [IconComponent, PAGE_KIT],

@@ -1,10 +1,10 @@
 /**
- * Invisible characters that are allowed: some separate words, others join letters or parts of an emoji, or set its
- * style.
+ * Invisible characters that are allowed: some separate words, others join or separate letters and parts of an emoji, or
+ * set its style.
  */
 const HARMLESS = ['\n', '\t', '\u200c', '\u200d', '\ufe0e', '\ufe0f'];
 
-/** Whether white space is so long that it would push the rest of the text out of sight. */
+/** Whether white space is so long that it could push the rest of the text out of sight. */
 const isGap = (blanks: string): boolean => blanks.length > 40 || blanks.split('\n').length > 4;
 
 /**
@@ -16,8 +16,8 @@ const PILE_OF_MARKS = /[\p{M}\u200c\u200d]{9,}/gu;
 const LONGEST_LINE = /[^\n]{1000}/gu;
 
 /**
- * Writes codes for the invisible characters in another app's text, and for those that change the direction: they could
- * make it read as something else. Also breaks long gaps and lines.
+ * Writes codes for characters in another app's text that could make it read as something else: most invisible ones, and
+ * those that change the direction. Also writes codes for long gaps and piles of marks, and breaks long lines.
  */
 export function visibleText(text: string): string {
   return text

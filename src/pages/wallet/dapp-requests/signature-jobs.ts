@@ -43,7 +43,7 @@ export interface SignatureJob {
   readonly costs?: readonly Amount[];
   /** The other app's description of the entities. */
   readonly details?: readonly EntityDetail[];
-  /** The exact content to be signed, if the rows cannot show all of it. */
+  /** The content to be signed, if the rows cannot show all of it. */
   readonly content?: string;
   /** Why the request cannot be signed. */
   readonly problem?: string;
@@ -52,8 +52,8 @@ export interface SignatureJob {
 }
 
 /**
- * @param turn how many transactions of the same sender are signed before this one, and sent together with it
- * @param payments receives the signed transaction if it is a payment
+ * @param turn how many requests of the same sender are signed before this one, not counting messages
+ * @param payments the transfers and gifts that are already signed; a further one is added
  */
 type Sign = (
   password: PayPasswordCheckEntry | undefined,
@@ -64,7 +64,7 @@ type Sign = (
 interface Prepared extends Partial<Movements> {
   readonly sign: Sign;
   readonly content?: string;
-  /** The fee in smallest units. Requests with a fee need the sender's pay password, too. */
+  /** The fee in smallest units. Requests with a fee also need the sender's pay password, if there is one. */
   readonly fee?: string | bigint;
 }
 
@@ -76,7 +76,10 @@ export class SignatureJobs {
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Throws if a request is invalid, or asks for something that is never signed. The user never sees such requests. */
+  /**
+   * Throws if an address, a message or a transfer is invalid, or if a message must never be signed. The user never sees
+   * such requests. `prepare` finds other faults, and shows them.
+   */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;
     const { service } = this.chains.getChainInfo(chain);
@@ -159,7 +162,7 @@ export class SignatureJobs {
     }
   }
 
-  /** The facts that the request itself contains, except for those that are not signed. */
+  /** The facts that rows can show from the request itself. What is not signed is left out. */
   private async factsOf(request: SignatureRequest): Promise<readonly Fact[]> {
     const { type, chainName, receiveAddress, certificate, balance = '', remark = {} } = request;
     const facts: Fact[] = [];
@@ -292,7 +295,7 @@ export class SignatureJobs {
     };
   }
 
-  /** Signs a gift. If an earlier payment may still be carried out, asks the user first. */
+  /** Signs a gift. If an earlier payment may still be carried out, the user decides whether the app gets the gift. */
   private async signGift(
     { chainName: chain, senderAddress, receiveAddress: to = '' }: SignatureRequest,
     create: () => Promise<TransactionJson>,

@@ -9,7 +9,7 @@ import { isOwn, paymentOf, type HistoryOwner } from './entry-texts';
 export interface HistoryAsset extends HistoryOwner {
   readonly assetType: string;
   readonly decimals: number;
-  /** The token's contract; only on outside chains. */
+  /** The token's contract; ignored on internal chains. */
   readonly contractAddress?: string;
 }
 
@@ -46,8 +46,8 @@ export class AssetHistory {
   ) {}
 
   /**
-   * Loads a page. The first one also contains the owner's pending transactions, which are requested before the others:
-   * if a payment gets into a block meanwhile, it is among the confirmed ones, and never missing.
+   * Loads a page. The first one also contains the owner's pending transactions that fit the filter. They are requested
+   * before the others, so that a payment is not missing if it gets into a block meanwhile.
    */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     if (cursor !== undefined) return this.loadConfirmed(filter, cursor);
@@ -56,7 +56,7 @@ export class AssetHistory {
     return { ...page, entries: [...page.entries, ...pending.filter((entry) => this.passes(entry, filter))] };
   }
 
-  /** Servers of outside chains announce more pages until one is empty, so read short lists to their end. */
+  /** Servers of outside chains may announce a next page that is empty, so read short lists to their end. */
   private async loadFirstPage(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
     let { entries, next } = await this.loadConfirmed(filter);
     while (!this.isInternal && next !== undefined && entries.length <= PAGE_SIZE) {

@@ -31,11 +31,14 @@ export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
 export interface AmountChange {
   /** A text such as "- 1.5 RVLN", or both sides of an exchange. */
   readonly text: string;
-  /** The whole name of the holding that changed its owner, if any. */
+  /** The whole name of a holding that changed its owner; empty if there is none. */
   readonly entityId: string;
 }
 
-/** The amount that an entry added to the owner's balance or took from it. Shortens long names to fit into a list. */
+/**
+ * The amount that an entry added to the owner's balance or took from it.
+ * @param shorten whether to shorten long names of holdings, for lists
+ */
 export function amountChangeOf(
   entry: ChainTransactionRecord,
   owner: HistoryOwner,
@@ -84,7 +87,8 @@ export function typeNameOf({ transaction }: ChainTransactionRecord, chain: strin
 }
 
 /**
- * The text beside an entry's amount: the other party's address if there is one, otherwise the transaction's type.
+ * The text beside an entry's amount: the other party's address for transfers and the like, otherwise the transaction's
+ * type.
  * @param hasRoom whether a longer part of the address fits
  */
 export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner, hasRoom = true): string {
@@ -111,7 +115,10 @@ const BETWEEN_TWO: ReadonlySet<string> = new Set([
   ...['BE_EXCHANGE_ASSET', 'BE_EXCHANGE_ANY', 'BE_EXCHANGE_SPECIAL_ASSET'],
 ]);
 
-/** The fee of a transaction, in the chain's main asset. On Tron, also the bandwidth and energy that it has used. */
+/**
+ * The fee of a transaction, in the chain's main asset. On Tron, also the used bandwidth and energy, or dashes if the
+ * entry does not contain them.
+ */
 export function feeOf(
   { transaction, type, fee: pendingFee }: ChainTransactionRecord,
   chain: Pick<ChainEntry, 'chain' | 'symbol' | 'decimals'>,
@@ -121,7 +128,7 @@ export function feeOf(
   if (chain.chain !== CHAIN_NAME.Tron) {
     return coins(type === 0 ? pendingFee : toBigInt(gasUsed || 0) * toBigInt(gasPrice || 0), chain);
   }
-  // For a token's transfer, only the receipt contains the fee.
+  // Pending transactions and transfers of tokens have their fee only in the receipt.
   return type === 1 ? tronFeeOf({ fee, bandwidth: net_usage, energy: energy_usage }, chain) : '--';
 }
 

@@ -38,7 +38,7 @@ interface HistoryFilter {
 
 const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
 
-/** Computes an entry's text only once. Otherwise, a long history would compute all texts whenever it is redrawn. */
+/** Keeps an entry's text until the entry changes: a long history would compute all texts whenever it is redrawn. */
 @Pipe({ name: 'textOnce' })
 export class TextOncePipe implements PipeTransform {
   transform(entry: ChainTransactionRecord, textOf: (entry: ChainTransactionRecord) => string): string {

@@ -119,7 +119,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
   }
 
-  /** Loads the fee of a token's transfer on Tron, which is only in the receipt, once the transfer is in a block. */
+  /** On Tron, loads the receipt if the entry does not contain the fee. Transactions in a block have a receipt. */
   @PageBase.OnReady()
   protected async getTronContractTrsFee(): Promise<void> {
     if (this.chain !== CHAIN_NAME.Tron || this.trs.type === 1) return;

@@ -167,7 +167,7 @@ export class HomePage extends PageBase {
     return entities ? entities.refresh() : this.refreshAssets();
   }
 
-  /** Runs when the user pulls the page down, when they return to it, and when the network is back. */
+  /** Runs when the user pulls the assets down, when they return to the page, and when the network is back. */
   @PageBase.OnResume()
   protected readonly refreshAssets = singleFlight(async () => {
     void this.prices.refreshPools();

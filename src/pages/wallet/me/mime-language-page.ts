@@ -66,7 +66,7 @@ export class MimeLanguagePage extends PageBase {
     { title: 'English', value: 'en-US' },
   ];
 
-  /** Restarts the app in the chosen language, this once without asking for the password. */
+  /** Restarts the app in the chosen language, if possible without asking for the password. */
   protected readonly saveSelectLanguage = singleFlight(async () => {
     const tessel = this.environment.TESSEL_APP ? this.injectorForceGet(TesselAppBridge) : undefined;
     if (!(await this.isAccepted(tessel))) {

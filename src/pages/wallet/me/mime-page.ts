@@ -27,7 +27,7 @@ interface Activity {
   readonly text_2: string;
 }
 
-/** The Me tab: links to everything that concerns the whole app. */
+/** The Me tab: links to offers, wallets, addresses and settings, and the check for a new version. */
 @Component({
   selector: 'w-mime-page',
   imports: [IconComponent, LoadingWrapperComponent, PAGE_KIT],

@@ -48,7 +48,7 @@ export class HomeReceivePage extends PageBase {
     await this.check.confirm({ chain, address, addressKey });
   }
 
-  /** The token standard, if the asset is not the chain's main asset. */
+  /** For tokens, the chain's token standard. Internal chains have their own name in its place. */
   protected get agreement(): string {
     const { symbol, agreement } = this.chains.getChainInfo(this.chain);
     return this.assetType === symbol ? '' : agreement;

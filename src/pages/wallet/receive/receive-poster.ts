@@ -85,7 +85,7 @@ function renderCanvasText(
   context.fillText(text, x, y + style.lineHeight / 2);
 }
 
-/** Breaks the text between any two characters, into lines of the same length: an address has no words. */
+/** Breaks the text between any two characters, into lines of about the same length: an address has no words. */
 function renderCanvasMultiLineText(
   context: CanvasRenderingContext2D,
   text: string,

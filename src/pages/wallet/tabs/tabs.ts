@@ -79,7 +79,7 @@ export class TabsComponent extends PageBase implements TabShell {
     inject(ThemeStorageDirective).background = 'primary';
   }
 
-  /** Opens a tab. Does nothing if it is open already, unless its page could not be loaded. */
+  /** Opens a tab. Does nothing if its page is shown already. */
   async selectTab(index: number, subTab?: string): Promise<void> {
     if (index === this.selectIndex && this.panels()[index]!.length > 0) return;
     this.selectIndex = index;

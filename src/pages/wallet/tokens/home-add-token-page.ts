@@ -137,8 +137,8 @@ export class HomeAddTokenPage extends PageBase {
   }
 
   /**
-   * Transfers name a token only by its symbol. If the token could be taken for a well-known one, asks the user to
-   * confirm.
+   * Transfers name a token only by its symbol. If a token of an outside chain could be taken for a well-known one, asks
+   * the user to confirm.
    */
   private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
     const namesake = this.isLarkspireChain ? undefined : namesakeOf(this.chain, applyAddress, assetType);

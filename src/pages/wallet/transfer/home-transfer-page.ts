@@ -125,7 +125,7 @@ export class HomeTransferPage extends PageBase {
 
   constructor() {
     super();
-    // While the balance is unknown, an amount is neither valid nor invalid: keep the control pending.
+    // While the balance is unknown, it may or may not cover the amount: keep the control pending.
     this.form.controls.amount.addAsyncValidators(() => (this.missingBalance ? NEVER : of(null)));
     effect(() => {
       void [this.payer?.fee.units(), this.missingBalance]; // reading both runs the effect again when one changes
@@ -148,7 +148,7 @@ export class HomeTransferPage extends PageBase {
     this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
       this.currentAddressAssets = balances[address] ?? {};
-      void this.settleFee(); // ask again if the server did not answer before
+      void this.settleFee(); // the server may not have answered before
     });
     const { assetType, QR_address, amount } = this.query;
     if (!(await this.selectAsset(assetType))) return void this.nav.back();
@@ -295,7 +295,7 @@ export class HomeTransferPage extends PageBase {
     return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee: payer.fee };
   }
 
-  /** Why the balance is unknown, or undefined if it is known. */
+  /** Tells the user why the balance of the chosen asset is unknown, if it is. */
   private get missingBalance(): string | undefined {
     if (!this.asset || this.currentAddressAssets[this.asset.assetType] !== undefined) return undefined;
     return this.wallets.isOutdated()
