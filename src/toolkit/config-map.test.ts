@@ -25,3 +25,9 @@ it.each<[records: object[], view: object]>([
 ])('shows %j as one record', (records, view) => {
   expect(JSON.stringify(mergeProxy(records))).toBe(JSON.stringify(view));
 });
+
+it('writes into the first of several records, also a key that only another one has', () => {
+  const records = [{ a: 1 }, { b: 2 }];
+  Object.assign(mergeProxy(records), { b: 5 });
+  expect(records).toEqual([{ a: 1, b: 5 }, { b: 2 }]);
+});

@@ -40,6 +40,7 @@ export function mergeProxy<T extends object>(records: readonly T[]): T {
   };
   return new Proxy(records[0], {
     get: (_, key) => read(key),
+    set: (first, key, value) => Reflect.set(first, key, value),
     ownKeys: () => [...new Set(records.flatMap((record) => Reflect.ownKeys(record)))],
     getOwnPropertyDescriptor: (_, key) => {
       const holder = holders(key).at(-1);

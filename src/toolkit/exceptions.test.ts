@@ -71,4 +71,6 @@ it('`is` recognises a kind by its name, also from another module', () => {
   ]).toEqual([true, false, false]);
   expect(kinds.Exception.is(new other.Exception())).toBe(true);
   expect(() => kinds.getException(kinds.IOException)).toThrow(TypeError);
+  const Own = kinds.getException(class extends kinds.IOException {});
+  expect(new Own()).toBeInstanceOf(kinds.IOException);
 });

@@ -37,6 +37,7 @@ export class ActiveBalances {
   /** Shows the stored amounts of a newly active wallet until its chain answers. */
   private async showStored(wallet: ActiveWallet | undefined): Promise<void> {
     if (!wallet || wallet.addressKey === this.shownAddressKey) return;
+    this.isUnanswered.set(false);
     const { session } = this;
     const info = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     if (session !== this.session) return;

@@ -277,6 +277,9 @@ it("shows the chain's answer to the latest request, unless the amount is impossi
     const shown = chains.getChainBalanceSubject(chain).value[address][symbol];
     expect([assets[0].amount, shown, wallet.isOutdated()]).toEqual(['5', '5', isOutdated]);
   }
+  // The failure says nothing about another wallet.
+  await wallet.activate((await wallets.getChainWallet(CHAIN_NAME.Ravelin))!);
+  expect(wallet.isOutdated()).toBe(false);
 });
 
 it.each([

@@ -177,7 +177,8 @@ export class HomePage extends PageBase {
   private readonly freezeChecks = new Map<string, number>();
 
   private async checkAddressHasFreezed({ addressKey, chain, address }: ActiveWallet): Promise<void> {
-    const isFresh = Date.now() - (this.freezeChecks.get(addressKey) ?? -Infinity) < FREEZE_CHECK_MS;
+    // The clock may have been set back since.
+    const isFresh = Math.abs(Date.now() - (this.freezeChecks.get(addressKey) ?? -Infinity)) < FREEZE_CHECK_MS;
     if (isFresh || !isInternalChain(chain)) return;
     this.freezeChecks.set(addressKey, Date.now());
     try {
@@ -185,6 +186,7 @@ export class HomePage extends PageBase {
       await this.chains.updateChainAddressInfo(addressKey, { isFreezed });
       if (this.view?.wallet.addressKey === addressKey) this.view = { ...this.view, isFreezed };
     } catch (error) {
+      this.freezeChecks.delete(addressKey);
       this.console.warn(error);
     }
   }
