@@ -117,7 +117,7 @@ test('the stack of pages follows every kind of navigation', async ({ page }) => 
   await expectPage(page, 'Word');
   await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET}`);
 
-  // With the browser's own buttons, a page that was left is created again, with its parameters.
+  // "Back" has destroyed the last page. The browser's forward button creates it again, with its parameters.
   await page.goForward();
   await expectPage(page, 'End');
   await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET} again`);

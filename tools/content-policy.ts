@@ -10,7 +10,10 @@ interface PolicySettings {
   readonly channel: string;
 }
 
-/** The origins of the servers that a release uses, besides its own. The web site is one of them, for new versions. */
+/**
+ * The origins to which the pages of every release may connect, besides their own. The web site is one of them, for new
+ * versions.
+ */
 export function reachableHosts(): readonly string[] {
   const { api, swapPool, digitalProperty, webSite } = serversOf('production');
   return [api, swapPool, digitalProperty, webSite].map((url) => new URL(url).origin);

@@ -38,7 +38,7 @@ export class Neighbour {
     return { genesisBlock: helper.encode(made) };
   }
 
-  /** Registers the other chain directly: the home chain has no transactions for that. */
+  /** Registers the other chain directly, because the home chain refuses transactions that register chains. */
   register({ core }: ChainNode = this.here.node): void {
     const { moduleMap } = core;
     const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;

@@ -105,8 +105,8 @@ export abstract class OutsideChainService
   }
 
   /**
-   * The assets of an address. Anybody can issue a token under any name, so a token must not take the place of the main
-   * asset or of a known token.
+   * The main asset of an address, and its tokens with these contracts. Anybody can issue a token under any name, so a
+   * token must not take the place of the main asset or of a known token.
    */
   async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
     const { symbol, decimals } = this.config;

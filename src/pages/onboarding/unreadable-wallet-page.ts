@@ -20,8 +20,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * After this many failures, including the one when the page opens, the page offers to restore the wallet. The first
- * failures may be temporary.
+ * After this many failures for unknown reasons, including the one when the page opens, the page offers to restore the
+ * wallet. The first failures may be temporary.
  */
 const FAILURES_TO_RESTORE = 3;
 
