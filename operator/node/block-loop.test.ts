@@ -325,6 +325,7 @@ it('still counts a payment as possible if a block had no room for it', async () 
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
   expect(node.pool.isPossible(payments[1].signature)).toBe(true);
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+  expect((await chain.follower()).stateHash()).toBe(node.stateHash());
 });
 
 it('includes payments without blobs in a block that has no room for more blobs', async () => {

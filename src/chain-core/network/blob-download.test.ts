@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-modules';
 import { PromiseOut } from '#toolkit/deferred';
+import { downloadAll } from './blob-download';
 import { ChainChannel } from './chain-channel';
 import { linkedEndpoints } from './testing/linked-endpoints';
 import { samplePeers } from './testing/sample-peers';
@@ -83,6 +84,23 @@ it.each([
   await expect(peers.download(4 * MIB)).rejects.toThrow(failure);
   expect(peers.saveAsBlob).not.toHaveBeenCalled();
   expect(peers.close).toHaveBeenCalledWith(7);
+});
+
+it('downloads small blobs three at a time, large ones alone, and none twice', async () => {
+  const groups: string[][] = [[]];
+  const download = async ({ hash }: { hash: string | Uint8Array }) => {
+    groups.at(-1)!.push(String(hash));
+    await new Promise(setImmediate);
+    if (groups.at(-1)!.length) groups.push([]);
+    if (hash === 'h') throw new Error('not here');
+  };
+  const blobs = [...'abAcdLefghijk'].map((hash) => ({
+    algorithm: 'SHA256',
+    hash,
+    downloadSize: hash === 'L' ? MIB + 1 : 5,
+  }));
+  await expect(downloadAll(blobs, download)).rejects.toThrow('not here');
+  expect(groups).toEqual([['A', 'b', 'c'], ['d'], ['L'], ['e', 'f', 'g'], ['h', 'i', 'j'], []]);
 });
 
 it('fails with an error code if the peer is too busy to open a blob', async () => {

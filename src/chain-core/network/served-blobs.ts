@@ -3,7 +3,8 @@ import type { ArgumentOf } from './commands';
 
 /** Our own nodes never ask for more at once. */
 const CHUNK_SIZE = 1024 * 1024;
-const MOST_DESCRIPTORS = 64;
+/** Nodes that catch up open a few small blobs of each of many blocks at once. */
+const MOST_DESCRIPTORS = 512;
 
 /** Serves blobs: the host itself, or its blob store. */
 export interface BlobServer {
