@@ -8,6 +8,7 @@ import type { ChainChannel } from '#chain-core/network/chain-channel';
 import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
+import { LARGEST_HEADER } from '../block-loop';
 import type { ChainNode } from '../chain-node';
 
 /** The most blocks in a batch. Each batch comes from a single peer. */
@@ -27,7 +28,7 @@ const MOST_FAILURES = 3;
  * The most bytes for the headers of a batch. Honest headers are small, but a peer can put anything into them until they
  * are checked.
  */
-const LARGEST_HEADERS = 64 * 1024 * 1024;
+const LARGEST_HEADERS = 1.5 * BATCH_SIZE * LARGEST_HEADER;
 /**
  * About how many bytes of blocks are fetched ahead. Even a slow connection must deliver them before the peer counts as
  * silent.
