@@ -11,6 +11,7 @@ import { startNode } from '../chain-node';
 import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
 import { keepBlob, saveBlob } from '../testing/kept-blob';
 import { listenForPeers } from '../testing/open-port';
+import { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 import { connectToPeer } from './websocket-connections';
 
@@ -386,6 +387,36 @@ it('fetches the pictures of a better chain once, though it makes a block of its 
   }, 10_000);
   expect(give).toHaveBeenCalledTimes(1);
 });
+
+it.each([
+  ['longer', 2, 4],
+  ['as long', 1, 3],
+  ['shorter', 0, 3],
+])(
+  'keeps its own chain, unless that is still shorter once the fork is found: %s',
+  async (length, made, height) => {
+    const [network, other] = [await startNetwork(), await startNode(genesis, 'homeChain')];
+    const [own, better] = [network.node, other].map((node) => new FundedChain(node, ['alice']));
+    await own.forge();
+    const payment = { recipientId: better.accounts.alice.address };
+    await better.forge(await better.create('genesis', 'TRANSFER_ASSET', better.coins(coin), payment));
+    const last = await better.forge();
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    network.add(near);
+    const peer = ChainChannel.create(other.core.moduleMap, far);
+    const archive = new ChainArchive(other);
+    peer.on('onQueryBlockBinary', async (request) => {
+      if (request.query.height) while (network.node.height < 2 + made) await own.forge();
+      return archive.block(request);
+    });
+    peer.on('onDownloadTransaction', ({ tIndexes }) => ({ transactions: archive.recordsAt(tIndexes) }));
+    const compare = vi.spyOn(network['follower'] as unknown as { compare(): unknown }, 'compare');
+    await peer.broadcastBlock(last);
+    await vi.waitFor(() => expect(compare.mock.settledResults[0]?.type).toMatch(/fulfilled|rejected/));
+    expect(network.node.height).toBe(height);
+    expect(network.node.stateHash() === other.stateHash()).toBe(length === 'shorter');
+  },
+);
 
 it('skips the slots of forgers with a pay password, whose blocks no peer would accept', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);
