@@ -114,6 +114,16 @@ it('announces transactions again to a peer that has missed them', async () => {
   }
 });
 
+it('keeps its peers, even if it has only the first block to announce', async () => {
+  const [first, second] = [await startNetwork(), await startNetwork()];
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const channel = first.add(near);
+  const fault = vi.spyOn(second.add(far) as unknown as { report(error: unknown): void }, 'report');
+  first.tellOf(first.node.blocks.last);
+  await channel.getPeerInfo();
+  expect(fault).not.toHaveBeenCalled();
+});
+
 it('asks a busy peer again for the last block that the peer has announced', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
@@ -262,6 +272,34 @@ it('downloads a picture once for several payments that name it, and again after 
   expect(await offer()).toEqual(Array(3).fill('not now'));
   expect(await offer()).toEqual(Array(3).fill(''));
   expect(open).toHaveBeenCalledTimes(2);
+});
+
+it.each([
+  ['finds no room on the disk', 2e8],
+  ['stalls after the picture has come from elsewhere', Infinity],
+])('accepts a block at once, even if the download of the same picture for a payment %s', async (_, room) => {
+  const [network, other] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(other.node, ['alice']);
+  const content = randomBytes(10);
+  const remark = { picture: await keepBlob(other.node, content) };
+  const pay = (amount: bigint) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(amount), {
+      recipientId: chain.accounts.alice.address,
+      remark,
+    });
+  vi.spyOn(network.node['store'], 'room', 'get').mockReturnValue(room);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const [channel, peer] = [network.add(near), other.add(far)];
+  const [download, openBlob] = [vi.spyOn(channel, 'downloadBlob'), channel.openBlob.bind(channel)];
+  const open = vi.spyOn(channel, 'openBlob').mockImplementationOnce(async (blob) => {
+    await vi.waitFor(() => expect(download).toHaveBeenCalledTimes(2), 10_000);
+    return room === Infinity ? new Promise<never>(() => {}) : openBlob(blob);
+  });
+  peer.broadcastTransaction(await pay(1n)).catch(() => undefined);
+  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  if (room === Infinity) await keepBlob(network.node, content);
+  other.tellOf(await chain.forge(await pay(2n)));
+  await vi.waitFor(() => expect(network.node.height).toBe(2), 3000);
 });
 
 it.each(['a waiting payment', 'a block'])(
