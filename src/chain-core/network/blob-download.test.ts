@@ -4,6 +4,7 @@ import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-m
 import { PromiseOut } from '#toolkit/deferred';
 import { downloadAll } from './blob-download';
 import { ChainChannel } from './chain-channel';
+import { ChannelResponseStatus } from './messages';
 import { linkedEndpoints } from './testing/linked-endpoints';
 import { samplePeers } from './testing/sample-peers';
 
@@ -131,6 +132,17 @@ it('lets only the peer that opened a blob read it, and closes it with the connec
   expect(chunkBuffer.length).toBe(MIB);
   peers.asking.close('gone');
   await vi.waitFor(() => expect(peers.close).toHaveBeenCalledTimes(1));
+});
+
+it('opens no more than 512 blobs at a time for a peer, even if it is always the same one', async () => {
+  const { asking } = peersWith(() => new Uint8Array(0));
+  const open = async () => (await asking.openBlob({ algorithm: 'SHA256', hash })).status;
+  const { success, busy } = ChannelResponseStatus;
+  for (let first = 0; first < 512; first += 128)
+    expect(await Promise.all(Array.from({ length: 128 }, open))).toEqual(Array(128).fill(success));
+  expect(await open()).toBe(busy);
+  await asking.closeBlob({ descriptor: 7 });
+  expect([await open(), await open()]).toEqual([success, busy]);
 });
 
 it.each(['general', 'dunmore'] as const)(
