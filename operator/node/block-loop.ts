@@ -8,6 +8,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import {
   BlockVerifyMode,
   CommonBlockFactory,
@@ -15,7 +16,6 @@ import {
   type ApplyTransactionEvent,
   type BlockEmitter,
 } from '#chain-core/node';
-import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { BundleCoreModule } from '#chain-core/transactions/setup';
 import type { Bookings } from './bookings';
 
