@@ -33,7 +33,7 @@ const unlisted: readonly string[] = [
   'UNSTAKE_ASSET',
 ] satisfies TransactionTypeKey[];
 
-/** The most blobs of a transaction and those that it carries. Nodes download all of them before they accept it. */
+/** The most blobs of a transaction and those that it carries, together: each costs other nodes several requests. */
 const MOST_BLOBS = 128;
 
 /** Functions for transactions of any type, for the chain core and its hosts. */
