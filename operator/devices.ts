@@ -133,7 +133,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       return true;
     }),
     get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, context) => {
-      devices.of(context);
+      devices.demandCode(context, inviteCode);
       const { superior } = devices.inviteOf(inviteCode);
       return { superiorInfo: { inviteCode: superior ?? '' } };
     }),

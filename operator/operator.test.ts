@@ -56,6 +56,9 @@ test('a device gets a token and coins for the addresses that it has signed for, 
     result: { superiorInfo: { inviteCode: host.code } },
   });
   expect(await ask(superior)).toMatchObject({ error: { code: 10100 } });
+  const range = `/payment/swap/range?inviteCode=${guest.code}&assetType=BNB&chainName=BSC`;
+  for (const path of [superior, range])
+    expect(await ask(path, undefined, host.headers)).toMatchObject({ error: { code: 10203 } });
 
   // A device that has lost its token can still find its invite code and addresses.
   const byDevice = (deviceId: string) => ask(`/payment/invite/getInviteCodeByDevice?deviceId=${deviceId}`);

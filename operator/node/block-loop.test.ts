@@ -237,6 +237,46 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     expect(follower.stateHash()).toBe(before);
   });
 
+  it('is refused if its forger has made it so that newcomers could not download it', async () => {
+    const chain = await JudgedChain.start(generation);
+    const { node } = chain;
+    const follower = await chain.follower();
+    const before = follower.stateHash();
+    const content = Buffer.from('ten bytes!');
+    const [picture] = [await keepBlob(node, content), await keepBlob(follower, content)];
+    const remark = { picture: picture.replace('size=10', 'size=5') };
+    const payment = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), {
+      ...chain.to('bob'),
+      remark,
+    });
+    const loop = node['loop'];
+    const { emitterFor, assetOf } = loop as unknown as Record<string, (...args: unknown[]) => object>;
+    const remainAssetPrealnum = '9'.repeat(2000);
+    const assetPrealnumGetter = () => ({ remainAssetPrealnum, frozenMainAssetPrealnum: '0' });
+    const addRemark = (block: unknown, ...others: unknown[]) => {
+      (block as BlockModel).remark = { text: ' '.repeat(4 * 1024 * 1024) };
+      return assetOf.call(loop, block, ...others);
+    };
+    const lies: [refusal: string, lie: object, payment: Transaction][] = [
+      ['of 5 bytes', { checkBlobs: () => undefined }, payment],
+      [
+        'around a transaction',
+        { emitterFor: (...args: unknown[]) => ({ ...emitterFor.apply(loop, args), assetPrealnumGetter }) },
+        await chain.pay('alice', 'bob', 6n),
+      ],
+      ['header', { assetOf: addRemark }, await chain.pay('alice', 'bob', 7n)],
+    ];
+    for (const [refusal, lie, payment] of lies) {
+      Object.assign(loop, lie);
+      const block = await chain.forge(payment);
+      for (const name of Object.keys(lie)) delete (loop as never)[name];
+      await expect(follower.replay(block), refusal).rejects.toThrow(refusal);
+      await node.rollBack();
+      node.pool.drop(payment.signature);
+    }
+    expect(follower.stateHash()).toBe(before);
+  });
+
   it('is refused without the second signature of a forger who has a pay password', async () => {
     const forger = `${DEVELOPMENT_SECRET} 1`;
     const chain = await fundedChain(generation, { names: [forger] });
@@ -325,6 +365,7 @@ it('still counts a payment as possible if a block had no room for it', async () 
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
   expect(node.pool.isPossible(payments[1].signature)).toBe(true);
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+  expect((await chain.follower()).stateHash()).toBe(node.stateHash());
 });
 
 it('includes payments without blobs in a block that has no room for more blobs', async () => {

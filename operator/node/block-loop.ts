@@ -8,6 +8,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import {
   BlockVerifyMode,
   CommonBlockFactory,
@@ -22,6 +23,11 @@ import type { Bookings } from './bookings';
 export type Forgers = ReadonlyMap<string, Keypair>;
 
 export type OnRefused = (transaction: Transaction, reason: unknown) => void;
+
+/** The most bytes of a header, without figures that the replay compares. Peers fetch many headers at once. */
+export const LARGEST_HEADER = 4 * 1024 * 1024;
+/** The most bytes that a block adds to a transaction. Peers fetch up to a hundred transactions at once. */
+const MOST_AROUND = 2000;
 
 type Listeners = Readonly<Record<string, (payload: never) => unknown>>;
 
@@ -70,7 +76,6 @@ export class BlockLoop {
     const emitter = this.emitterFor(last, {
       // Ignores the event `nearMaxBlobSize`, because payments without blobs still fit.
       nearMaxPayloadLength: () => void (isFull = true),
-      beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       beforeSignatureBlock: async (made: BlockModel) =>
         made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) }),
       blockError: ({ error }: { error: unknown }) => void (failure = error),
@@ -135,6 +140,7 @@ export class BlockLoop {
     const slot = core.time.getSlotNumberByTimestamp(block.timestamp);
     if (slot > core.time.getNextSlotNumberByTimestamp())
       throw new RangeError(`Block ${block.height} lies in the future`);
+    checkSizes(block);
     const last = await this.host.blockGetterHelper.getLastBlock();
     const generator = await this.host.accountGetterHelper.getAccountInfo(
       core.blockHelper.addressOf(block.generatorPublicKeyBuffer),
@@ -149,7 +155,7 @@ export class BlockLoop {
     await core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
   }
 
-  /** Applies the events of transactions, and undoes the changes of a refused transaction. */
+  /** Checks the blobs of transactions, applies their events, and undoes the changes of a refused transaction. */
   private emitterFor(last: BlockModel, listeners: Listeners = {}): BlockEmitter {
     const { bookings, config } = this;
     const { state } = bookings;
@@ -157,6 +163,7 @@ export class BlockLoop {
     let accepted = state.mark;
     const own: Listeners = {
       ...listeners,
+      beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       endDealTransaction() {
         index++;
         accepted = state.mark;
@@ -213,6 +220,21 @@ export class BlockLoop {
       blockHelper.calcRoundByHeight(height),
     );
   }
+}
+
+/**
+ * Throws if the forger has added so much to a block that other nodes could not download it. Missed turns and statistics
+ * may be long: they follow from the chain and the transactions.
+ */
+function checkSizes(block: BlockModel): void {
+  const { height, statisticInfo, roundOfflineGeneratersHashMap: missedTurns = {} } = block;
+  const computed = Object.values(missedTurns).join().length + (statisticInfo?.getBytes().length ?? 0);
+  if (block.getBytes(false, false, true).length - computed > LARGEST_HEADER)
+    throw new RangeError(`The header of block ${height} is too large`);
+  const isLarge = (record: TransactionInBlock) =>
+    encodeOnce(record).length - encodeOnce(record.transaction).length > MOST_AROUND;
+  if (block.transactions.some(isLarge))
+    throw new RangeError(`Block ${height} has too much data around a transaction`);
 }
 
 /** The index of the next transaction in the chain. In the Dunmore generation, each block begins with 0. */

@@ -115,14 +115,20 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
         ...changes,
       });
     const payment = await pay(5n);
-    const foreign = payment.with({ type: 'ABC-XYZ-AST-02' });
-    const { secretKey } = accounts.genesis.keypair;
-    foreign.signatureBuffer = detachedSign(foreign.getBytes(true, true), secretKey);
+    const signed = (changes: Partial<Transaction>) => {
+      const transaction = payment.with(changes);
+      const { secretKey } = accounts.genesis.keypair;
+      transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), secretKey);
+      return transaction;
+    };
+    const foreign = signed({ type: 'ABC-XYZ-AST-02' });
     const changed = payment.with({ fee: '100001' });
 
     const picture = (size: number) => ({ picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=${size}` });
+    const album = Object.fromEntries(Array.from({ length: 129 }, (_, i) => [i, picture(1).picture]));
     const wrong: [Transaction, refusal: string][] = [
       [foreign, 'Disabled'],
+      [signed({ remark: album }), 'blobs 129'],
       [changed, 'signature'],
       [await pay(5n, { remark: picture(10) }), 'Blob abab'],
       [await pay(5n, { remark: { picture: await keepBlob(node, new Uint8Array(0)) } }), 'of 0 bytes'],

@@ -137,6 +137,7 @@ export function limitedSwap(swaps: SwapDesk): {
       '/payment/swap/range',
       { inviteCode: filled, assetType: filled, chainName: filled },
       ({ inviteCode, assetType, chainName }, context) => {
+        desk.devices.demandCode(context, inviteCode);
         const [, coin] = payableAsset(chainName, assetType);
         // The limits use the quoted price, as the swap itself does.
         const price = quotedPrice(swaps, desk.devices.of(context), 'limited', coin);

@@ -61,6 +61,8 @@ export interface Order extends OrderDraft {
   readonly isSetAside?: boolean;
 }
 
+/** Why an order failed whose payment the chain refuses later. The chain's own error text would tell the payer little. */
+const NOT_MADE = 'The chain has not made the payment';
 /** How many failed orders one run of `advance` checks: anybody can cause many of them. */
 const CHECKED_PER_RUN = 100;
 
@@ -117,7 +119,8 @@ export class OrderBook {
 
   /**
    * Stores an order and broadcasts its payment. If the chain refuses the payment, the order is deleted. If the chain's
-   * answer is unknown, the order stays, and the next run of `advance` sends the same payment if the chain lacks it.
+   * answer is unknown, the order stays, and the next run of `advance` sends the same payment if the chain lacks it. If
+   * the chain then refuses the payment, the order has failed, but stays: the payment may still come into a block.
    */
   async accept(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {
@@ -138,7 +141,7 @@ export class OrderBook {
       );
       this.counters.change(order.changes ?? {}, 1n);
     });
-    await this.submit(order);
+    await this.submit(order, true);
   }
 
   /** Waits for a running broadcast of the payment, so that a repeated request gets the same answer as the first. */
@@ -178,7 +181,7 @@ export class OrderBook {
     for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
       for (const step of [this.submit, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);
-        // An order whose payment was refused no longer exists.
+        // The order no longer exists if the chain has refused its payment at the first broadcast.
         if (order) await step.call(this, order).catch(ignoreRefusal(id));
       }
     }
@@ -203,10 +206,10 @@ export class OrderBook {
   }
 
   /** Broadcasts an order's payment. Calls made meanwhile wait for the same broadcast. */
-  private async submit(order: Order): Promise<void> {
+  private async submit(order: Order, isFirst = false): Promise<void> {
     let submission = this.submissions.get(order.id);
     if (!submission && order.state === 'taken') {
-      submission = this.broadcastPayment(order)
+      submission = this.broadcastPayment(order, isFirst)
         .catch((error: unknown) => {
           if (isRefusal(error)) throw error;
           logUnknown(order.id, error);
@@ -217,12 +220,13 @@ export class OrderBook {
     await submission;
   }
 
-  private async broadcastPayment(order: Order): Promise<void> {
+  private async broadcastPayment(order: Order, isFirst: boolean): Promise<void> {
     if (order.trouble === 'paymentFails') {
       return this.failPayment(order, 'The payment did not reach its chain');
     }
     const refusal = await this.send(order.payment!);
     if (!refusal) this.write({ ...order, state: 'paying' });
+    else if (!isFirst) this.failPayment(order, NOT_MADE);
     else {
       this.store.atomically(() => {
         this.store.run('DELETE FROM payment_order WHERE id = ?', order.id);
@@ -242,8 +246,8 @@ export class OrderBook {
       else if (isSetAside !== !!order.isSetAside) this.update(order, { isSetAside });
       return;
     }
-    // The chain had accepted the payment, but now refuses it. Its own error text would tell the payer little.
-    if (await this.send(payment)) this.failPayment(order, 'The chain has not made the payment');
+    // The chain had accepted the payment, but now refuses it.
+    if (await this.send(payment)) this.failPayment(order, NOT_MADE);
   }
 
   /** Marks the payment as failed. Until a retry, the order's changes to the counters are undone. */
@@ -281,7 +285,8 @@ export class OrderBook {
         this.write({ ...order, payouts });
         const refusal = await this.send(sent);
         if (refusal) {
-          payouts[i] = { chainName, address, asset: symbol, amount, decimals };
+          // Keeps the earlier payout, if there was one: the next retry looks for it before it signs another.
+          payouts[i] = payout;
           this.write({ ...order, payouts, state: 'payoutFailed', failReason: refusal.message });
           return;
         }

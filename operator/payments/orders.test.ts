@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SwapType, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { OperatorChain } from '../chains/chain';
 import { fromEvm } from '../chains/tron-transactions';
+import { Refusal } from '../routes';
 import { customer, type Paid } from '../testing/customer';
 import { TestOperator } from '../testing/test-operator';
 
@@ -231,6 +232,40 @@ test('after a lost answer, a chain gets the same signed transactions again, neve
   await operator.pass();
   expect(gain()).toEqual(wholeGain(order));
   expect(errors).toHaveBeenCalledTimes(2);
+  errors.mockRestore();
+});
+
+test('refusals after lost answers lose no order, and a payment or payout that still arrives counts once', async () => {
+  const payer = await customer(ask, 'very unlucky');
+  const [order] = cases;
+  const gain = gainOf(payer, order);
+  const errors = vi.spyOn(console, 'error').mockReturnValue();
+  /** Loses the answer to the next transaction, and refuses others. The returned function lets the first one arrive. */
+  const breakDown = (name: string, refusals: number) => {
+    const chain = chainOf(name);
+    const broken = vi.spyOn(chain, 'broadcast').mockRejectedValueOnce(new Error('The line is broken'));
+    while (refusals--) broken.mockRejectedValueOnce(new Refusal('Not now'));
+    return async () => {
+      const [first] = broken.mock.calls;
+      broken.mockRestore();
+      await chain.broadcast(...first);
+    };
+  };
+  const letPaymentArrive = breakDown('TRON', 1);
+  expect(await (await prepare(payer, order))()).toMatchObject({ success: true });
+  await operator.pass();
+  expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201 }]);
+  await letPaymentArrive();
+
+  const letPayoutArrive = breakDown('RAVELIN', 2);
+  await operator.pass(3);
+  const [{ orderId, orderState }] = await records(payer, order);
+  expect(orderState).toBe(301);
+  await letPayoutArrive();
+  await ask('/payment/recharge/retryInteranlOnChain', { orderId }, payer.headers);
+  await operator.pass(2);
+  expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
+  expect(gain()).toEqual(wholeGain(order));
   errors.mockRestore();
 });
 

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { Refusal } from '../routes';
 import { customer } from '../testing/customer';
 import type { Ask } from '../testing/test-client';
 import { TestOperator } from '../testing/test-operator';
@@ -66,15 +67,28 @@ test('a mint rewards both inviters once, and they can withdraw no more than that
   await withdraw(second, '2000000000', failing);
   await operator.pass(2);
   expect(await bonusOf(second)).toMatchObject({ withdrawable: '2000000000' });
+  // But it counts if the payout arrives after all.
+  const chain = operator.chain('RAVELIN');
+  const errors = vi.spyOn(console, 'error').mockReturnValue();
+  const broken = vi.spyOn(chain, 'broadcast').mockRejectedValueOnce(new Error('The line is broken'));
+  for (let refusals = 0; refusals < 2; refusals++) broken.mockRejectedValueOnce(new Refusal('Not now'));
+  await withdraw(second, '100000000');
+  await operator.pass(2);
+  expect(await bonusOf(second)).toMatchObject({ withdrawable: '2000000000' });
+  const [payout] = broken.mock.calls;
+  for (const mock of [broken, errors]) mock.mockRestore();
+  await chain.broadcast(...payout);
+  expect(await bonusOf(second)).toMatchObject({ withdrawable: '1900000000' });
   const answers = await Promise.all([withdraw(second, '1500000000'), withdraw(second, '1500000000')]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);
   await operator.pass(2);
-  expect(await bonusOf(second)).toMatchObject({ withdrawn: '1500000000', withdrawable: '500000000' });
-  expect(held() - had).toBe(1_500_000_000n);
+  expect(await bonusOf(second)).toMatchObject({ withdrawn: '1600000000', withdrawable: '400000000' });
+  expect(held() - had).toBe(1_600_000_000n);
   const records = await resultFor(second, `withdraw/records?inviteCode=${second.code}&page=1&pageSize=20`);
   expect(records).toMatchObject({
     dataList: [
       { state: 2, orderState: 3 },
+      { state: 3, orderState: 201 },
       { state: 3, orderState: 201 },
     ],
   });

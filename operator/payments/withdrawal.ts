@@ -9,9 +9,16 @@ import { swapDay } from './swap-stages';
 const COIN = 10n ** 8n;
 const limits = { min: COIN, max: 1000n * COIN, limitPerDay: 3 };
 
-/** Withdrawals that are paid out or on their way. Failed ones never arrive, so their amounts can be withdrawn again. */
+/**
+ * Withdrawals that are paid out or on their way. The amount of a failed one can be withdrawn again, unless an earlier
+ * payout of it has arrived after all.
+ */
 function withdrawnOrders(book: OrderBook, code: string): Order[] {
-  return book.ofOwner('withdrawal', code).filter(({ state }) => state !== 'payoutFailed');
+  const hasArrived = ({ payouts: [payout] }: Order) =>
+    'txHash' in payout && book.chain(payout.chainName).receiptOf(payout.txHash) !== undefined;
+  return book
+    .ofOwner('withdrawal', code)
+    .filter((order) => order.state !== 'payoutFailed' || hasArrived(order));
 }
 
 export function withdrawn(book: OrderBook, code: string): bigint {

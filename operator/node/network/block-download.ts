@@ -3,10 +3,12 @@ import { Payload } from '#chain-core/blocks/payload';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { tIndexOf } from '#chain-core/model/transactions/transaction-in-block';
 import type { ModelClass } from '#chain-core/model/wire/message-model';
+import { PARALLEL_CHUNKS } from '#chain-core/network/blob-download';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
+import { LARGEST_HEADER } from '../block-loop';
 import type { ChainNode } from '../chain-node';
 
 /** The most blocks in a batch. Each batch comes from a single peer. */
@@ -26,13 +28,13 @@ const MOST_FAILURES = 3;
  * The most bytes for the headers of a batch. Honest headers are small, but a peer can put anything into them until they
  * are checked.
  */
-const LARGEST_HEADERS = 64 * 1024 * 1024;
+const LARGEST_HEADERS = 1.5 * BATCH_SIZE * LARGEST_HEADER;
 /**
  * About how many bytes of blocks are fetched ahead. Even a slow connection must deliver them before the peer counts as
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
-/** The most blobs of one block that are fetched at once. A peer opens only 64 at once, for all blocks together. */
+/** About how many blobs of a batch are fetched at once. A peer opens only 512 at once, for all batches together. */
 const MOST_BLOBS = 16;
 /** The most bytes of transactions for one answer. The average size in the block tells how many these are. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;
@@ -59,11 +61,15 @@ interface Batch {
   blocks?: readonly FetchedBlock[];
 }
 
-/** Fetches the transactions of a header, and their blobs: no more than the header announces. */
+/**
+ * Fetches the transactions of a header, and their blobs: no more than the header announces.
+ * @param batchSize the bytes of all blocks that are fetched together with this one, and of this one.
+ */
 export async function withTransactions(
   block: BlockModel,
   channel: ChainChannel,
   node: ChainNode,
+  batchSize = sizeOf(block),
 ): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
   // Some chains also count carried transactions in `numberOfTransactions`. Then `offset` is the number without them.
@@ -89,14 +95,15 @@ export async function withTransactions(
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
   // Fetches blobs only after this check: those of invented transactions would fill the disk.
-  const atOnce = blobsAtOnce(block, records);
+  const atOnce = Math.min((MOST_BLOBS * sizeOf(block)) / batchSize, blobsAtOnce(records));
+  const parts = Math.floor(atOnce / PARALLEL_CHUNKS) || 1;
   // Each part has a `use` of its own, which deletes its blobs even if another part has failed before.
   const fetchPart = (_: unknown, part: number) => {
-    const own = records.filter((_, i) => i % atOnce === part);
+    const own = records.filter((_, i) => i % parts === part);
     const transactions = own.map(({ transaction }) => transaction);
     return node.blobs.use(transactions, () => channel._downloadBlobFromTibs(own), true);
   };
-  await Promise.all(Array.from({ length: atOnce }, fetchPart));
+  await Promise.all(Array.from({ length: parts }, fetchPart));
   return channel.config.generation.section
     ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
     : block.with({ transactions: records });
@@ -229,7 +236,7 @@ export class BlockDownload {
       askedAt.set(channel, Date.now());
       const blocks = await Promise.all(
         fitting.map(async (header) => {
-          const block = await withTransactions(header, channel, this.node);
+          const block = await withTransactions(header, channel, this.node, batch.size);
           this.lastProgress = Date.now();
           return { block, channel };
         }),
@@ -276,15 +283,10 @@ export class BlockDownload {
   }
 }
 
-/**
- * How many of a block's blobs to fetch in parallel. Small blobs take longer to ask for than to send. But other blocks
- * are fetched meanwhile, so blocks with few bytes of blobs get fewer requests. In the Dunmore generation, headers do
- * not tell these bytes, and blobs come one by one.
- */
-function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transactions']): number {
-  const share = blobSize / MOST_AHEAD;
-  const { length } = records.filter(({ transaction }) => transaction.getBlobSize());
-  return Math.floor(Math.min(MOST_BLOBS, MOST_BLOBS * share, length / share)) || 1;
+/** How many blobs of the average size a slow line can bring at once. */
+function blobsAtOnce(records: BlockModel['transactions']): number {
+  const sizes = records.map(({ transaction }) => transaction.getBlobSize()).filter(Boolean);
+  return (sizes.length * MOST_AHEAD) / sizes.reduce((sum, size) => sum + size, 0);
 }
 
 /** The bytes of a block and its blobs. Headers of the Dunmore generation do not tell the size of the blobs. */

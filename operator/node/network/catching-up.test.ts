@@ -101,6 +101,25 @@ it('fetches no more of large blocks at a time than a slow line can bring, and sm
   expect(opened.mock.invocationCallOrder[9]).toBeLessThan(closed.mock.invocationCallOrder[0]);
 }, 120_000);
 
+it('fetches the small pictures of many blocks at once, but never more than its peer opens', async () => {
+  const genesis = await firstBlockOf('homeChain');
+  const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
+  const recipientId = chain.accounts.alice.address;
+  while (chain.node.height < 65) {
+    const pictures = [1, 2, 3, 4].map(async (i) => [i, await keepBlob(chain.node, randomBytes(10))]);
+    const remark = Object.fromEntries(await Promise.all(pictures));
+    const payment = { recipientId, remark };
+    await chain.forge(await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), payment));
+  }
+  const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  new NodeNetwork(chain.node).add(far);
+  const open = vi.spyOn(newcomer.add(near), 'openBlob');
+  await vi.waitFor(() => expect(newcomer.node.height).toBe(chain.node.height), 60_000);
+  const answers = await Promise.all(open.mock.results.map(({ value }) => value));
+  expect(answers.map(({ status }) => status)).toEqual(Array(4 * 64).fill(ChannelResponseStatus.success));
+}, 120_000);
+
 it('asks a second peer for a block only after the first had the time to send its blobs', async () => {
   const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
   const recipientId = chain.accounts.alice.address;

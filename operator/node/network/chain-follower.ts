@@ -117,6 +117,9 @@ export class ChainFollower {
     }
     const decision = await node.core.blockForkChecker.checkNewBlockFromChainChannel(header, channel);
     if (decision.plot === BlockPlot.KEEP) return;
+    // The search can take long. Unless the node's chain is still shorter, the next try compares the chains again.
+    if (node.blocks.last.signature !== last.signature && node.height >= header.height)
+      throw new Unfitting('The node has gone on');
     if (decision.plot === BlockPlot.FORK) {
       const better = Math.min(node.height + 1, header.height);
       await this.changeOver(channel, decision.height, better);

@@ -11,6 +11,7 @@ import { startNode } from '../chain-node';
 import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
 import { keepBlob, saveBlob } from '../testing/kept-blob';
 import { listenForPeers } from '../testing/open-port';
+import { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 import { connectToPeer } from './websocket-connections';
 
@@ -111,6 +112,16 @@ it('announces transactions again to a peer that has missed them', async () => {
   } finally {
     vi.useRealTimers();
   }
+});
+
+it('keeps its peers, even if it has only the first block to announce', async () => {
+  const [first, second] = [await startNetwork(), await startNetwork()];
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const channel = first.add(near);
+  const fault = vi.spyOn(second.add(far) as unknown as { report(error: unknown): void }, 'report');
+  first.tellOf(first.node.blocks.last);
+  await channel.getPeerInfo();
+  expect(fault).not.toHaveBeenCalled();
 });
 
 it('asks a busy peer again for the last block that the peer has announced', async () => {
@@ -263,6 +274,34 @@ it('downloads a picture once for several payments that name it, and again after 
   expect(open).toHaveBeenCalledTimes(2);
 });
 
+it.each([
+  ['finds no room on the disk', 2e8],
+  ['stalls after the picture has come from elsewhere', Infinity],
+])('accepts a block at once, even if the download of the same picture for a payment %s', async (_, room) => {
+  const [network, other] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(other.node, ['alice']);
+  const content = randomBytes(10);
+  const remark = { picture: await keepBlob(other.node, content) };
+  const pay = (amount: bigint) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(amount), {
+      recipientId: chain.accounts.alice.address,
+      remark,
+    });
+  vi.spyOn(network.node['store'], 'room', 'get').mockReturnValue(room);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const [channel, peer] = [network.add(near), other.add(far)];
+  const [download, openBlob] = [vi.spyOn(channel, 'downloadBlob'), channel.openBlob.bind(channel)];
+  const open = vi.spyOn(channel, 'openBlob').mockImplementationOnce(async (blob) => {
+    await vi.waitFor(() => expect(download).toHaveBeenCalledTimes(2), 10_000);
+    return room === Infinity ? new Promise<never>(() => {}) : openBlob(blob);
+  });
+  peer.broadcastTransaction(await pay(1n)).catch(() => undefined);
+  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  if (room === Infinity) await keepBlob(network.node, content);
+  other.tellOf(await chain.forge(await pay(2n)));
+  await vi.waitFor(() => expect(network.node.height).toBe(2), 3000);
+});
+
 it.each(['a waiting payment', 'a block'])(
   'deletes the blobs of a payment whose coins are spent meanwhile, except one that %s names, too',
   async (namedBy) => {
@@ -386,6 +425,36 @@ it('fetches the pictures of a better chain once, though it makes a block of its 
   }, 10_000);
   expect(give).toHaveBeenCalledTimes(1);
 });
+
+it.each([
+  ['longer', 2, 4],
+  ['as long', 1, 3],
+  ['shorter', 0, 3],
+])(
+  'keeps its own chain, unless that is still shorter once the fork is found: %s',
+  async (length, made, height) => {
+    const [network, other] = [await startNetwork(), await startNode(genesis, 'homeChain')];
+    const [own, better] = [network.node, other].map((node) => new FundedChain(node, ['alice']));
+    await own.forge();
+    const payment = { recipientId: better.accounts.alice.address };
+    await better.forge(await better.create('genesis', 'TRANSFER_ASSET', better.coins(coin), payment));
+    const last = await better.forge();
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    network.add(near);
+    const peer = ChainChannel.create(other.core.moduleMap, far);
+    const archive = new ChainArchive(other);
+    peer.on('onQueryBlockBinary', async (request) => {
+      if (request.query.height) while (network.node.height < 2 + made) await own.forge();
+      return archive.block(request);
+    });
+    peer.on('onDownloadTransaction', ({ tIndexes }) => ({ transactions: archive.recordsAt(tIndexes) }));
+    const compare = vi.spyOn(network['follower'] as unknown as { compare(): unknown }, 'compare');
+    await peer.broadcastBlock(last);
+    await vi.waitFor(() => expect(compare.mock.settledResults[0]?.type).toMatch(/fulfilled|rejected/));
+    expect(network.node.height).toBe(height);
+    expect(network.node.stateHash() === other.stateHash()).toBe(length === 'shorter');
+  },
+);
 
 it('skips the slots of forgers with a pay password, whose blocks no peer would accept', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);

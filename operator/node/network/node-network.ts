@@ -50,7 +50,8 @@ export class NodeNetwork {
 
   /** Adds a new connection, whichever side opened it. */
   add(endpoint: ChainChannelEndpoint, address = ''): ChainChannel {
-    const channel = ChainChannel.create(this.node.core.moduleMap, endpoint);
+    const { node } = this;
+    const channel = ChainChannel.create(node.core.moduleMap, endpoint);
     Object.assign(channel, {
       address,
       canQueryTransactions: true,
@@ -60,11 +61,23 @@ export class NodeNetwork {
     // Two downloads of a blob would share one descriptor of the peer, and the first to finish would close it for both.
     const download = channel.downloadBlob.bind(channel);
     const downloads = new Map<string, Promise<void>>();
-    channel.downloadBlob = (blob) => {
+    channel.downloadBlob = async (blob) => {
+      // A running download may have stalled after the blob came from another peer.
+      if (await node.host.blobSha256Reader.has(blob.hash)) return;
       const hash = String(blob.hash).toLowerCase(); // senders may write it in capitals
-      const running = downloads.get(hash) ?? download(blob).finally(() => downloads.delete(hash));
-      downloads.set(hash, running);
-      return running;
+      const running = downloads.get(hash);
+      if (!running) {
+        const own = download(blob).finally(() => downloads.delete(hash));
+        downloads.set(hash, own);
+        return own;
+      }
+      try {
+        await running;
+      } catch (error) {
+        // The running download may have been for a payment. Blobs of blocks can use more of the disk.
+        if (!node.isOwnFailure(error)) throw error;
+        await channel.downloadBlob(blob);
+      }
     };
     this.serve(channel);
     this.group.addChainChannel(channel);
@@ -102,8 +115,10 @@ export class NodeNetwork {
   private async inform(channel: ChainChannel): Promise<void> {
     const { blocks, pool } = this.node;
     try {
-      const [cmd, binary] = channel.initBroadcastBlockArg(blocks.last);
-      await channel._sendWithBinaryData(cmd, binary);
+      if (blocks.height > 1) {
+        const [cmd, binary] = channel.initBroadcastBlockArg(blocks.last);
+        await channel._sendWithBinaryData(cmd, binary);
+      }
       for (const transaction of [...pool.values()]) {
         if (!pool.has(transaction.signature)) continue;
         const { status } = await channel.broadcastTransaction(transaction);
@@ -203,8 +218,9 @@ export class NodeNetwork {
 
   // Blocks
 
-  /** Announces the new last block to the peers. */
+  /** Announces the new last block to the peers. They know the first block, and refuse its announcement. */
   tellOf(block: BlockModel): void {
+    if (block.height === 1) return;
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
 

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-modules';
 import { PromiseOut } from '#toolkit/deferred';
+import { downloadAll } from './blob-download';
 import { ChainChannel } from './chain-channel';
+import { ChannelResponseStatus } from './messages';
 import { linkedEndpoints } from './testing/linked-endpoints';
 import { samplePeers } from './testing/sample-peers';
 
@@ -85,6 +87,23 @@ it.each([
   expect(peers.close).toHaveBeenCalledWith(7);
 });
 
+it('downloads small blobs three at a time, large ones alone, and none twice', async () => {
+  const groups: string[][] = [[]];
+  const download = async ({ hash }: { hash: string | Uint8Array }) => {
+    groups.at(-1)!.push(String(hash));
+    await new Promise(setImmediate);
+    if (groups.at(-1)!.length) groups.push([]);
+    if (hash === 'h') throw new Error('not here');
+  };
+  const blobs = [...'abAcdLefghijk'].map((hash) => ({
+    algorithm: 'SHA256',
+    hash,
+    downloadSize: hash === 'L' ? MIB + 1 : 5,
+  }));
+  await expect(downloadAll(blobs, download)).rejects.toThrow('not here');
+  expect(groups).toEqual([['A', 'b', 'c'], ['d'], ['L'], ['e', 'f', 'g'], ['h', 'i', 'j'], []]);
+});
+
 it('fails with an error code if the peer is too busy to open a blob', async () => {
   const peers = peersWith(() => new Uint8Array(0));
   peers.asked.on('onOpenBlob', () => undefined);
@@ -113,6 +132,17 @@ it('lets only the peer that opened a blob read it, and closes it with the connec
   expect(chunkBuffer.length).toBe(MIB);
   peers.asking.close('gone');
   await vi.waitFor(() => expect(peers.close).toHaveBeenCalledTimes(1));
+});
+
+it('opens no more than 512 blobs at a time for a peer, even if it is always the same one', async () => {
+  const { asking } = peersWith(() => new Uint8Array(0));
+  const open = async () => (await asking.openBlob({ algorithm: 'SHA256', hash })).status;
+  const { success, busy } = ChannelResponseStatus;
+  for (let first = 0; first < 512; first += 128)
+    expect(await Promise.all(Array.from({ length: 128 }, open))).toEqual(Array(128).fill(success));
+  expect(await open()).toBe(busy);
+  await asking.closeBlob({ descriptor: 7 });
+  expect([await open(), await open()]).toEqual([success, busy]);
 });
 
 it.each(['general', 'dunmore'] as const)(

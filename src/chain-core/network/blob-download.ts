@@ -11,7 +11,8 @@ import { reportedFailure } from './reported-failure';
 const CHUNK_SIZE = 1024 * 1024;
 /** A longer content type might not fit into the message with which this node serves the blob to others. */
 const LONGEST_CONTENT_TYPE = 255;
-const PARALLEL_CHUNKS = 3;
+/** How many requests for chunks are sent at once, for one large blob or for several small ones. */
+export const PARALLEL_CHUNKS = 3;
 const ATTEMPTS = 3;
 const RETRY_AFTER = 100;
 const BUSY_PAUSE = 5000;
@@ -69,6 +70,24 @@ export async function downloadBlob(
     await store.saveAsBlob(pointer);
   } finally {
     await source.closeBlob({ descriptor }).catch(() => undefined);
+  }
+}
+
+/**
+ * Downloads each of the blobs once, small ones three at a time: they take longer to ask for than to send. After a
+ * failure, waits for the downloads that still run, because callers then delete unfinished blobs.
+ */
+export async function downloadAll(
+  blobs: readonly BlobDownload[],
+  download: (blob: BlobDownload) => Promise<void>,
+): Promise<void> {
+  const isSmall = ({ downloadSize }: BlobDownload) => downloadSize <= CHUNK_SIZE;
+  // Transactions may name a blob several times, in small letters and in capitals.
+  const left = [...new Map(blobs.map((blob) => [String(blob.hash).toLowerCase(), blob])).values()];
+  while (left.length) {
+    const next = left.splice(0, left.slice(0, PARALLEL_CHUNKS).every(isSmall) ? PARALLEL_CHUNKS : 1);
+    const results = await Promise.allSettled(next.map(download));
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
   }
 }
 

@@ -9,7 +9,7 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { sleep } from '#toolkit/deferred';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { isAskedFor, mostTransactions } from './asked-for';
-import { downloadBlob, type BlobSource } from './blob-download';
+import { downloadAll, downloadBlob, type BlobSource } from './blob-download';
 import type { BlockQuery } from './chain-channel-base';
 import { ChainChannelHelper } from './chain-channel-helper';
 import type { ChainChannelEndpoint, Decoder, RequestOptions } from './channel-engine';
@@ -262,11 +262,12 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   }
 
   async downloadBlobFromTrs(transaction: Transaction): Promise<void> {
-    for (const blob of this.transactionCore.transactionHelper.blobsOf(transaction))
-      await this.downloadBlob(blob);
+    await this._downloadBlobFromTibs([{ transaction }]);
   }
 
-  async _downloadBlobFromTibs(records: readonly TransactionInBlock[]): Promise<void> {
-    for (const { transaction } of records) await this.downloadBlobFromTrs(transaction);
+  async _downloadBlobFromTibs(records: readonly Pick<TransactionInBlock, 'transaction'>[]): Promise<void> {
+    const { transactionHelper } = this.transactionCore;
+    const blobs = records.flatMap(({ transaction }) => [...transactionHelper.blobsOf(transaction)]);
+    await downloadAll(blobs, (blob) => this.downloadBlob(blob));
   }
 }

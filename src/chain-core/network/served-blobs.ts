@@ -3,7 +3,8 @@ import type { ArgumentOf } from './commands';
 
 /** Our own nodes never ask for more at once. */
 const CHUNK_SIZE = 1024 * 1024;
-const MOST_DESCRIPTORS = 64;
+/** Nodes that catch up open a few small blobs of each of many blocks at once. */
+const MOST_OPEN = 512;
 
 /** Serves blobs: the host itself, or its blob store. */
 export interface BlobServer {
@@ -23,7 +24,8 @@ export class ServedBlobs {
   constructor(private readonly server: BlobServer) {}
 
   async open(blob: ArgumentOf<'OPEN_BLOB'>): Promise<unknown> {
-    if (this.opened.size >= MOST_DESCRIPTORS) return undefined;
+    // Also counts a blob that is open several times: the end of the connection closes it as often.
+    if ([...this.opened.values()].reduce((sum, count) => sum + count, 0) >= MOST_OPEN) return undefined;
     const result = (await this.server.open(blob)) as { readonly descriptor?: number } | undefined;
     const descriptor = result?.descriptor;
     if (descriptor) this.opened.set(descriptor, (this.opened.get(descriptor) ?? 0) + 1);

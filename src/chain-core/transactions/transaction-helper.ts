@@ -33,6 +33,9 @@ const unlisted: readonly string[] = [
   'UNSTAKE_ASSET',
 ] satisfies TransactionTypeKey[];
 
+/** The most blobs of a transaction and those that it carries, together: each costs other nodes several requests. */
+const MOST_BLOBS = 128;
+
 /** Functions for transactions of any type, for the chain core and its hosts. */
 @Injectable('transactionHelper', { dependencies: ['config', BaseHelper, ModuleStroge] })
 export class TransactionHelper extends TypeStrings {
@@ -109,10 +112,11 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * On Dunmore, only the ledger limits the size of blobs. The blobs of an inner transaction only count when that
-   * transaction is checked.
+   * Also checks the number of blobs. On Dunmore, only the ledger limits their size. The blobs of an inner transaction
+   * count for the number, but for the size only when that transaction is checked.
    */
   verifyTransactionBlobSize(transaction: Transaction): void {
+    this.verifyLimit('blobs', countBlobs(transaction), MOST_BLOBS);
     const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
     if (generation.name === 'dunmore') return;
     this.verifyLimit(
@@ -128,7 +132,7 @@ export class TransactionHelper extends TypeStrings {
    */
   *blobsOf(transaction: Transaction): Iterable<BlobDownload> {
     const { blobHash, name } = this.config.generation;
-    if (transaction.blobMap.size) this.verifyTransactionBlobSize(transaction);
+    this.verifyTransactionBlobSize(transaction);
     for (const [algorithm, text, digest, downloadSize] of transaction.blobMap.values())
       yield { algorithm, hash: blobHash === 'bytes' ? digest : text, downloadSize };
     if (name === 'homeChain') for (const carried of transaction.carried) yield* this.blobsOf(carried);
@@ -356,6 +360,10 @@ type AssetChange = Pick<
   TransactionAssetChangeModel,
   'accountType' | 'sourceChainMagic' | 'assetType' | 'assetPrealnum'
 >;
+
+function countBlobs({ blobMap, carried }: Transaction): number {
+  return carried.reduce((sum, inner) => sum + countBlobs(inner), blobMap.size);
+}
 
 function compare<T extends number | string | bigint>(a: T, b: T): number {
   return a < b ? -1 : a > b ? 1 : 0;

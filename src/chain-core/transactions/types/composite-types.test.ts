@@ -164,6 +164,15 @@ it('finds and counts carried transactions, but not promised ones', async () => {
   expect([outer.getBlobSize(), outer.getBlobSize(true)]).toEqual([200, 100]);
   const promised = await sign('PROMISE', { transaction: withBlob });
   expect([promised.as(Transfer), promised.getBlobSize()]).toEqual([undefined, 0]);
+  const album = Object.fromEntries(Array.from({ length: 127 }, (_, i) => [i, remark.picture]));
+  const crowd = { transactions: [withBlob, await sign('TRANSFER_ASSET', coins, { remark: album })] };
+  const [most, tooMany] = [
+    await sign('MULTIPLE', crowd, alone),
+    await sign('MULTIPLE', crowd, { ...alone, remark }),
+  ];
+  const { transactionHelper } = chains.general.orvaneCore;
+  transactionHelper.verifyTransactionBlobSize(most);
+  expect(() => transactionHelper.verifyTransactionBlobSize(tooMany)).toThrow('blobs 129');
 });
 
 it('lets the host of a chain check and apply its own type of transactions', async () => {
