@@ -25,7 +25,7 @@ export type AppRequestHandler = (eventId: string, url: URL, caller?: string) => 
 /** This app's connection to the Tessel platform, and through it to other apps. */
 export class TesselAppBridge {
   private readonly platform = new ServiceWorkerListener();
-  /** Requests that have not been answered yet. */
+  /** Requests that the handler has received and not yet answered. */
   private readonly pending = new Map<string, ServiceWorkerFetchEvent>();
   private requests = 0;
   private isListening = false;
@@ -84,7 +84,7 @@ export class TesselAppBridge {
     };
   }
 
-  /** Brings another app to the front, and tells it which app it was opened from. */
+  /** Opens another app, by sending it a request with this app's address. */
   openApp(mmid: string): void {
     this.platform.externalFetch(mmid, new URL('/', document.baseURI)).catch((error) => console.warn(error));
   }
@@ -92,7 +92,7 @@ export class TesselAppBridge {
   canOpenUrl = canOpenUrl;
   getTesselBrowserVersion = getTesselBrowserVersion;
   appMaximize = WindowPlugin.maximize;
-  /** Asks the platform to install the version at that address. Returns whether it does. */
+  /** Asks the platform to install the app or version at that address. Returns whether it accepts. */
   appVersionUpdate = UpdateControllerPlugin.download;
   /** Asks the platform to change the app's language. The change takes effect after a restart. */
   setLang = (lang: string, reload = false): Promise<boolean> => ConfigPlugin.setLang(lang, reload);

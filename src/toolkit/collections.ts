@@ -51,7 +51,7 @@ export interface EasyWeakSet<T extends WeakKey, Value = T> extends WeakSet<T>, C
   tryAdd(value: Value): this;
 }
 
-// The weak collections share these classes with the others: only the built-in class that they extend differs.
+// The weak collections share this code with the others, but extend other built-in classes.
 
 function withCallerKeys(Base: MapConstructor, typeTag: string) {
   return class extends Base<unknown, unknown> implements CallerKeys<unknown, unknown> {

@@ -12,7 +12,7 @@ function isRecord(value: unknown): value is object {
 
 /**
  * Merges the others into the first record, nested records too; later values win. Never changes the others: the result
- * has copies of their nested records.
+ * has copies of their nested records, but shares their lists.
  */
 export function deepMerge<T extends object>(
   first: T | null | undefined,
@@ -28,7 +28,7 @@ export function deepMerge<T extends object>(
 
 /**
  * Shows several records as one, without copying. The last value of a key wins, but records merge, and win over plain
- * values. Writing, deleting and `in` use only the first record.
+ * values. Setting or deleting a key changes the first record, and `in` asks only that one.
  */
 export function mergeProxy<T extends object>(records: readonly T[]): T {
   if (records.length === 1) return records[0];

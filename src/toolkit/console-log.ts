@@ -36,7 +36,7 @@ type Formatter = (value: unknown) => string;
 export abstract class SdkLoggerFactory {
   abstract readonly colors: readonly string[];
   abstract readonly formatters: Readonly<Record<string, Formatter>>;
-  /** Returns the filter text that `save` stored. */
+  /** Returns the stored filter text. */
   protected abstract load(): string;
   protected abstract save(filters: string): void;
   abstract canUseColors(): boolean;
@@ -75,7 +75,7 @@ export abstract class SdkLoggerFactory {
 
   isEnabled(namespace: string, level: LogLevel): boolean {
     if (!this.levelFilter(level)) return false;
-    if (namespace.endsWith('*')) return true; // such a logger ignores the filters
+    if (namespace.endsWith('*')) return true; // such a logger ignores the namespace filters
     return this.namespaceFilters.findLast(({ regexp }) => regexp.test(namespace))?.type === 'enable';
   }
 
@@ -258,7 +258,7 @@ export function shortDuration(ms: number): string {
   return `${Math.round(ms / size)}${unit}`;
 }
 
-/** Prints to the browser's console. The filters are kept in `localStorage.debug`. */
+/** Prints to the console. Browsers keep the filters in `localStorage.debug`. */
 export class BrowserSdkLoggerFactory extends SdkLoggerFactory {
   override readonly colors = BROWSER_COLORS;
   override readonly formatters = BROWSER_FORMATTERS;

@@ -17,14 +17,14 @@ export class PromiseOut<T = void> {
 
   private settlePromise!: [resolve: (value: T) => void, reject: (reason: unknown) => void];
   private callbacks?: Record<string, Callback<never>[] | undefined>;
-  /** The arguments for the callbacks of each event, in the order of the events; undefined until the promise settles. */
+  /** The arguments for the callbacks, by event; undefined until the promise settles. */
   private callbackArguments?: Map<string, unknown>;
 
   constructor() {
     this.promise = new Promise((...settle) => (this.settlePromise = settle));
   }
 
-  /** Follows a promise given as value: the flags stay false until that promise settles. */
+  /** A promise given as value doesn't set the flags before it has settled. */
   readonly resolve = (value: T | PromiseLike<T>): void => {
     if (this.is_finished) return;
     if (isPromiseLike(value)) {
@@ -85,7 +85,7 @@ export function isPromiseLike<T = unknown>(value: unknown): value is PromiseLike
   return typeof (value as PromiseLike<T> | null | undefined)?.then === 'function';
 }
 
-/** Runs a callback in its own microtask. A failure is only logged, so that the other callbacks still run. */
+/** Runs a callback in its own microtask, and only logs its failure. */
 function runLater(callback: Callback<never>, value: unknown, event: string): void {
   queueMicrotask(async () => {
     try {
@@ -103,7 +103,7 @@ export function ignorePromise(_result: unknown): void {}
 
 const sleeps = new WeakMap<Promise<unknown>, ReturnType<typeof setTimeout>>();
 
-/** Waits at least a millisecond, then runs the callback and returns its result. */
+/** Waits, then runs the callback and returns its result. */
 export function sleep(ms: number): Promise<void>;
 export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T>;
 export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T | undefined> {
@@ -128,7 +128,7 @@ interface Hook {
 
 const hooks = new WeakMap<PromiseLike<unknown>, Hook>();
 
-/** Calls back like `then`, but `unhookThen` can remove the callbacks: they share one subscription per promise. */
+/** Calls back like `then`, but until the promise settles, `unhookThen` can remove the callbacks. */
 export function hookThen<T>(
   result: PromiseLike<T>,
   onfulfilled?: Callback<T>,
@@ -175,8 +175,8 @@ interface Racer<T> {
 }
 
 /**
- * Runs race after race between promises, each of which can win once. An outcome that arrives between two races is kept
- * for the next one.
+ * Runs race after race between promises. A promise that settles leaves the races. If it settles between two races, its
+ * outcome is kept for the next one.
  */
 export class PromiseRacer<T> {
   static isNoRacerException(error: unknown): boolean {

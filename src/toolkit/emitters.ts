@@ -8,11 +8,11 @@ export interface HandlerOptions {
   readonly once?: boolean;
 }
 
-/** Says what `clear` leaves registered. By default, it removes everything. */
+/** What `clear` leaves alone. By default, it removes all handlers and rejects the promises that still wait. */
 export interface ClearOptions {
   /** Keeps the handlers of `onError`. */
   readonly ignoreCustomErrorHanlder?: boolean;
-  /** Despite its name, keeps the handlers that see every event, not error handlers. */
+  /** Despite its name, keeps the handlers of `onEmit`, not error handlers. */
   readonly ignoreCommonErrorHanlder?: boolean;
   /** Doesn't reject the promises that `before` has returned. */
   readonly ignoreBeforeTask?: boolean;
@@ -25,7 +25,7 @@ export type Listener<Args extends unknown[]> = (...args: Args) => unknown;
 /** In `emit`, `next` runs the following listener and returns its result. */
 export type ChainListener<Argument> = (argument: Argument, next: () => unknown) => unknown;
 
-/** Sees every event. `args` is the argument list, in a `QueneEventEmitter` the single argument. */
+/** `args` is the list of the event's arguments; in a `WildcardQueneEventEmitter`, the single argument. */
 export type WildcardHandler<Args = unknown> = (emission: { eventname: string; args: Args }) => unknown;
 
 /** The argument list of each event. */
@@ -137,7 +137,8 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   }
 
   /**
-   * Runs the handlers one after another without awaiting them. A failure stops them only if `onError` was never called.
+   * Runs the handlers one after another without awaiting them. If `onError` was never called, the first exception stops
+   * them.
    */
   protected runEach(list: HandlerList, args: unknown[], context: Context): void {
     const cursor = list.walk();
@@ -175,7 +176,7 @@ function named(options: HandlerOptions): HandlerOptions {
   return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
 }
 
-/** Calls every handler of an event, in the order of registration, with the event's arguments. */
+/** Calls the handlers of an event with its arguments, in the order of their registration. */
 export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, unknown[]>> extends Emitter<{
   readonly eventname: string;
   readonly args: unknown[];
@@ -312,8 +313,8 @@ export class WildcardEventEmitter<
 }
 
 /**
- * Chains the handlers of an event: each gets the event's argument and `next`, which runs the following handler and
- * returns its result. `emit` returns the result of the first handler.
+ * Chains the handlers of an event: each gets the event's argument and `next`, which continues with the following
+ * handler. `emit` returns the result of the first handler.
  */
 export class QueneEventEmitter<Events extends object = Record<string, unknown>> extends Emitter<{
   readonly eventname: string;

@@ -29,22 +29,22 @@ export interface ModuleHooks {
   ovAfterInit?(): unknown;
 }
 
-/** When an injected property gets its value. */
+/** When the module of an injected property is built, if the store lacks it. */
 export enum InjectResolveMode {
-  /** Only read from the store, never built. */
+  /** Never builds the module. */
   NO_RESOLVE,
-  /** Built at the first read. */
+  /** Builds the module when the property is first read. */
   ON_GETTER,
-  /** Built right after `ovOnInit`. */
+  /** Builds the module right after `ovOnInit` at the latest. */
   ON_INIT,
-  /** Built in a microtask after `ovAfterInit`. */
+  /** Builds the module in a microtask after `ovAfterInit` at the latest. */
   AFTER_INIT,
 }
 
 export interface InjectOptions {
   /** Reads as undefined, instead of throwing, if the store lacks the module and doesn't build it. */
   readonly optional?: boolean;
-  /** Looks into the store at every read; otherwise the first value stays. */
+  /** Looks into the store at every read, instead of keeping the value. */
   readonly dynamics?: boolean;
   readonly autoResolve?: boolean | InjectResolveMode;
   readonly writable?: boolean;
@@ -67,8 +67,8 @@ const classNotes = new ProtoArrayDataPool<{
 }>('module-store');
 
 /**
- * Marks a class that `Resolve` can build. A store keeps its instance under `name`; without a name, only the class
- * itself finds it. Name and options may also be one object.
+ * Marks a class that `Resolve` can build. A store finds the instance by the class, and also by `name` if there is one.
+ * Name and options may also be one object.
  */
 export function Injectable<const Dependencies extends readonly Dependency[] = never[]>(
   name?: string | symbol | (InjectableOptions<Dependencies> & { readonly module_name?: string | symbol }),
@@ -240,7 +240,7 @@ const stores = new WeakMap<object, ModuleStroge>();
 /** The stores of the constructors that are running, the innermost last. */
 const constructing: ModuleStroge[] = [];
 
-/** Returns the class's singleton or the store's instance. If there is none yet, builds it and what it depends on. */
+/** Returns the class's singleton or the store's instance. If there is none yet, builds it, after its dependencies. */
 export function Resolve<T>(target: Class<T>, store: ModuleStroge = new ModuleStroge()): T {
   const singleton = (target as Marks)[SingletonToken];
   if (!singleton?.instance) return store.get(target) ?? build(target, store);
@@ -288,7 +288,7 @@ function findDependency(dependency: Dependency, target: Class, store: ModuleStro
   );
 }
 
-/** Builds the injected properties by reading them, those of the base class first. */
+/** Reads injected properties, so that the store has their modules; those of the base class first. */
 function readProperties(instance: object, moment: 'propertiesOnInit' | 'propertiesAfterInit'): void {
   const levels = classNotes.levels(instance, moment);
   for (const property of levels.reverse().flat()) Reflect.get(instance, property);
@@ -303,7 +303,7 @@ export function Inject(
   target: ModuleKey,
   { optional, dynamics, autoResolve = true, writable = true }: InjectOptions = {},
 ) {
-  // A circular import leaves the class undefined here.
+  // A circular import can leave the class undefined here.
   if (!target) throw new ReferenceError('inject_moudle should not be empty');
   const key = moduleName(target);
   const mode = Number(autoResolve);

@@ -1,4 +1,4 @@
-/** The globals that tell where the code runs. Which of them exist differs from host to host. */
+/** Globals that not every host has. */
 interface Environment {
   readonly navigator?: { readonly userAgent: string };
   readonly document?: object;

@@ -216,8 +216,8 @@ export type Mapped<T> =
   | { readonly filter: boolean; readonly multi: true; readonly maps: readonly T[] };
 
 /**
- * Fills the target with the mapped items of the source that pass the filter: one item of the source for each request,
- * or all at once if the whole target is awaited. When one list ends or fails, so does the other.
+ * Fills the target with the mapped items of the source that pass the filter: each request maps the next of these items,
+ * and awaiting the whole target maps all. The end or a failure of one list is passed on to the other.
  */
 export function mapOrderedResultList<S, T>(
   source: OrderedResultList<S>,
@@ -337,7 +337,7 @@ export class ParallelPool<R> {
         if (!this.running) return;
         const outcome = await this.outcomes.race();
         this.running--;
-        if (outcome.run !== run) continue; // the task was started by an earlier run that was abandoned
+        if (outcome.run !== run) continue; // an earlier run, which has ended, started the task
         const { is_resolved, value, reason } = outcome.task;
         if (is_resolved) {
           yield value as R;

@@ -1,7 +1,7 @@
 import { PromiseOut } from '#toolkit/deferred';
 import { messageHandler } from './haptics';
 
-/** The object through which the host's web view reports that the user wants to go back. */
+/** Gives watchers their ids, and tells them to close. The host's web view may supply this object. */
 interface CloseWatcherKit {
   registryToken(token: string): void;
   tryClose(id: string): void;
@@ -15,7 +15,7 @@ const page = globalThis as {
   CloseWatcher?: typeof TesselCloseWatcher;
 };
 
-/** Closes the top dialog at the phone's back gesture, in browsers without a `CloseWatcher` of their own. */
+/** Reports when the user goes back, so that a dialog can close. For browsers without a `CloseWatcher` of their own. */
 class TesselCloseWatcher extends EventTarget {
   private listener: ((event: Event) => void) | null = null;
   private readonly id = new PromiseOut<string>();

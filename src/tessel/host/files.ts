@@ -14,7 +14,7 @@ interface FileRecord {
 
 const isPicture = ({ type }: File): boolean => type.startsWith('image/');
 
-/** @param content replaces the file's own content */
+/** @param content the file itself, or its converted picture */
 async function recordOf({ name, type, size }: File, content: Blob): Promise<FileRecord> {
   const data = bytesToText(new Uint8Array(await content.arrayBuffer()), 'base64');
   return { name, type, size, encoding: 'base64', data };
@@ -45,7 +45,10 @@ export interface ShareOptions {
   readonly url?: string;
   readonly file?: File;
   readonly files?: readonly File[];
-  /** For pictures: the files are converted, into JPEG unless another type is named. */
+  /**
+   * If `file` or the first of `files` is a picture, all are converted: into JPEG, unless this names another type of
+   * picture.
+   */
   readonly imageBlobOptions?: { readonly type?: string; readonly quality?: number };
 }
 

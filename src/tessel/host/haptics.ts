@@ -9,7 +9,7 @@ interface MessageHandlers {
   };
 }
 
-/** The host's browser on iOS takes messages through this handler instead of requests. */
+/** On iOS, the host's browser takes messages through such handlers, in place of some requests. */
 export const messageHandler = (name: string) =>
   (globalThis as MessageHandlers).webkit?.messageHandlers?.[name];
 

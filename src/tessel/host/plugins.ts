@@ -17,7 +17,7 @@ export const ClipboardPlugin = pluginOf('clipboard.sys.tessel', {
 });
 
 export const BiometricsPlugin = pluginOf('biometrics.sys.tessel', {
-  /** Returns 0 if the device has biometrics, -1 if not, or another number from the host. */
+  /** Returns 0 for the answer "true", -1 for "false", and otherwise the answer as a number. */
   check: asks('/check', async (reply) => {
     const text = await (await reply).text();
     return text === 'true' ? 0 : text === 'false' ? -1 : Number(text);
@@ -56,7 +56,7 @@ export const TesselSplashScreenPlugin = pluginOf('splash-screen.nativeui.browser
   hide: asks<boolean, SplashHideOptions | void>('/hide', read.boolean, (options) => ({ ...options })),
 });
 
-/** Installs new versions of apps, through the platform's own browser. */
+/** Installs apps and new versions of them, through the platform's own browser. */
 export const UpdateControllerPlugin = pluginOf('browser.tessel', {
   download: asks<boolean, string>('/install', read.boolean, (url) => ({ url })),
 });

@@ -10,7 +10,7 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
-/** How many requests and shortcuts are kept until the app listens. A dialog about a new version may delay that. */
+/** The most requests, and the most shortcuts, that are kept until the app listens. A version dialog may delay that. */
 const MOST_WAITING = 12;
 /** Milliseconds to wait for the name of the app that asks: meanwhile, the user waits, too. */
 const LONGEST_QUERY = 5_000;

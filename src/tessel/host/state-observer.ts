@@ -32,7 +32,7 @@ export class StateObserver<State> {
     return this.current!;
   }
 
-  /** The same state, converted for another plugin. */
+  /** The same state in another form. */
   as<Form>(decode: (state: State) => Form): StateView<Form> {
     return {
       getState: async (force) => decode(await this.getState(force)),

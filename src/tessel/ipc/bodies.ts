@@ -144,7 +144,7 @@ export class IpcBodySender extends IpcBody {
   private close(): void {
     for (const stop of this.stops) stop();
     sendersByMetaId.delete(this.metaBody.metaId);
-    this.cancelSource?.().catch(() => undefined); // fails only for a broken source
+    this.cancelSource?.().catch(() => undefined); // fails if the source is broken or being read
     this.cancelSource = undefined;
     this.gate.resolve();
   }

@@ -155,7 +155,7 @@ async function answerOf(
   return IpcResponse.from(req_id, ipc, data, { status, headers });
 }
 
-/** The refusal for another app. It gives the reason, but nothing about the code of this app. */
+/** The refusal for another app. It contains the error's message, but no stack trace. */
 function refusal(error: unknown, { req_id, headers: asked, ipc }: IpcFetchEvent): IpcResponse {
   const status = error instanceof IpcFetchError ? error.code : 500;
   const message = error instanceof Error ? error.message : String(error);

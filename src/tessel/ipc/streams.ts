@@ -36,7 +36,7 @@ export class PushReadableStream<T> {
     this.end();
   }
 
-  /** Resolves once the reader wants more. Writers of large amounts wait for this. */
+  /** Resolves once the reader wants more, or the stream has ended. Writers of large amounts wait for this. */
   async drained(): Promise<void> {
     if (this.isOpen && this.controller.desiredSize! <= 0) await (this.drain ??= new PromiseOut()).promise;
   }
