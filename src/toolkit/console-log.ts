@@ -193,7 +193,7 @@ export class SdkLogger {
     return this.printers.delete(`${color} ${level}`);
   }
 
-  /** Milliseconds between the last two prints. */
+  /** Milliseconds between the last two prints. The logger's creation counts as a print. */
   getDiff(): number {
     return this.lastPrint - this.previousPrint;
   }

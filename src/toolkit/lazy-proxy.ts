@@ -7,7 +7,7 @@ export type Lazy<T> = T extends (...args: infer Args) => infer Result
     ? { readonly [Name in keyof T]: Lazy<T[Name]> }
     : never;
 
-/** `await` and `JSON.stringify` look for these members in any value, so they must read as undefined. */
+/** `await` and `JSON.stringify` look for these members in any object, so they must read as undefined. */
 const ASKED_OF_ANYTHING: readonly PropertyKey[] = ['then', 'toJSON'];
 
 /**

@@ -187,8 +187,8 @@ function recordOf(content: IpcMessage | Control): unknown {
   return isExchange ? content.toJSON() : { ...content };
 }
 
-// Stream data is usually base64, which JSON does not escape. Such data is copied into and out of the JSON text unchanged:
-// `JSON.stringify` and `JSON.parse` would take longer than all other work.
+// Stream data is usually base64, which JSON does not escape. Such data is copied into the JSON text and out of it
+// unchanged: `JSON.stringify` and `JSON.parse` would take longer than all other work.
 
 const STREAM_DATA = `{"type":${IPC_MESSAGE_TYPE.STREAM_DATA},`;
 const DATA = '"data":"';
