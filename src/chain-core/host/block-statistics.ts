@@ -88,7 +88,7 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
     return magic === this.config.magic && assetType === this.config.assetType;
   }
 
-  /** The signatures of the transactions that these counters have already counted. */
+  /** The signatures of the transactions that these counters don't count again. */
   protected abstract countedIn(counters: StatisticCountersModel, isTotal: boolean): Set<string>;
 
   // Assets

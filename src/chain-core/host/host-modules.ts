@@ -33,7 +33,7 @@ export interface AccountInfo {
   isDelegate?: boolean;
   isAcceptVote?: boolean;
   equityInfo?: { round: number; equity: string };
-  /** Only on the home chain, where the record of an account contains its balances. */
+  /** Needed only on the home chain, where the record of an account contains its balances. */
   assets?: AccountAssets;
   /** The figures by which the next round's forgers are ranked. */
   readonly vote?: bigint;

@@ -145,7 +145,6 @@ export const MACRO_INPUT = numbered(
   'calc',
 );
 
-/** Peers expect the first five fields under these numbers. */
 export const TRANSACTION_IN_BLOCK = numbered(
   '_trs_base_type',
   '_trs_bytes',

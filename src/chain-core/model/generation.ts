@@ -20,9 +20,11 @@ export interface Generation {
   readonly blobHash: 'text' | 'bytes';
   /** Blocks contain their transactions and the totals in a section, `transactionInfo`. */
   readonly section: boolean;
-  /** Blocks count their transactions by type. */
+  /** Blocks have `numberOfTransactionsHashMap`: the number of transactions of each type. */
   readonly countsTypes: boolean;
-  /** A transaction that resolves a promise or calls a macro also contains the resulting transaction. */
+  /**
+   * A transaction that resolves a promise also contains the promised transaction. A macro call can contain its result.
+   */
   readonly handsOver: boolean;
 }
 

@@ -27,7 +27,10 @@ export class PortsModel extends defineModel('PortsModel', {
   scan_peer_port: optional(uint32(2)),
 }) {}
 
-/** `rewards[i]` is paid up to and including `heights[i]`. The last reward has no height, and is paid from then on. */
+/**
+ * The rewards of all blocks except the first: `rewards[i]` applies up to and including `heights[i]`. The last reward
+ * has no height, and must be "0".
+ */
 export class RewardPerBlockModel extends defineModel('RewardPerBlockModel', {
   heights: list(uint32(1)),
   rewards: list(text(2)),
@@ -53,7 +56,10 @@ export class NextRoundGeneratorModel extends defineModel('NextRoundGeneratorMode
   numberOfForgeEntities: uint32(2),
 }) {}
 
-/** Fields about the next round: the last block of each round has them, and the genesis block for the first round. */
+/**
+ * Figures about a round, and the forgers of the next one. The last block of each round has these fields, and so has the
+ * genesis block.
+ */
 export function roundFields({ delegates }: Generation) {
   return {
     ...when(delegates, {
@@ -69,7 +75,7 @@ export function roundFields({ delegates }: Generation) {
   };
 }
 
-/** The fields of a genesis document, in its order. The type has the fields of all generations. */
+/** The fields of `genesisAsset` in a genesis document, in its order. The type has the fields of all generations. */
 export function genesisFields(generation: Generation) {
   const { delegates } = generation;
   const ratios = {
@@ -156,7 +162,7 @@ export const gainedParameters = {
   maxMultipleOfEntityAndMainAsset: 4,
 } as const;
 
-/** The values of a genesis document. */
+/** The values of `genesisAsset` in a genesis document. */
 export type GenesisParameters = Readonly<
   Required<JsonOf<InstanceType<ModelOf<ReturnType<typeof genesisFields>>>>>
 >;
@@ -165,7 +171,7 @@ function keysOf(fields: Fields): (keyof GenesisParameters)[] {
   return Object.entries(fields).map(([name, { view }]) => (view?.name ?? name) as keyof GenesisParameters);
 }
 
-/** All keys that a genesis document can have, in any generation. */
+/** All keys that `genesisAsset` can have, in any generation. */
 export const allKeys = [
   ...new Set(Object.values(GENERATIONS).flatMap((generation) => keysOf(genesisFields(generation)))),
 ];

@@ -75,13 +75,13 @@ export class StatisticInfoModel extends defineModel('StatisticInfoModel', { ...t
     return new TypedMap(this.magicAssetTypeTypeStatisticHashMap);
   }
 
-  /** Copies values that were set through the map views, at any depth, into the fields that are written. */
+  /** Copies the values of the map views, at any depth, into the fields that are written. */
   format(): this {
     return formatEntries(this, this.magicAssetTypeTypeStatisticHashMap, this.magicAssetTypeTypeStatisticMap);
   }
 }
 
-/** The home chain also counts the transactions of each type. */
+/** The home chain also has the number of transactions of each type, whatever their assets. */
 export class HomeChainStatisticInfoModel extends defineModel(
   'StatisticInfoModel',
   {

@@ -49,7 +49,7 @@ const withDelegates = {
   rate: '0',
 };
 
-/** A genesis document of each generation, and the number of parameters in its configuration. */
+/** The `genesisAsset` of a chain of each generation, and the number of parameters in its configuration. */
 const documents: Record<GenerationName, { genesisAsset: object; parameters: number }> = {
   general: {
     genesisAsset: {

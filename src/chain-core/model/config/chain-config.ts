@@ -98,8 +98,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * Up to this height, Dunmore's main net has blocks with answers that don't match the gift, trust or offer, and with
-   * taxes on anything. All other chains have -1.
+   * Up to this height, a main net of the generation `dunmore` can have blocks with answers that don't match the gift or
+   * offer, and with taxes on anything. All other chains have -1.
    */
   get lastLaxHeight(): number {
     return this.generation.name === 'dunmore' && this.netType === NetType.MAINNET ? 509_000 : -1;
@@ -118,8 +118,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * All of the main asset that will ever exist. Assumes that there are no rewards after the last milestone. Throws on
-   * the home chain, which has no milestones.
+   * All of the main asset that will ever exist, if neither the first block nor those after the last milestone have a
+   * reward. Throws on the home chain, which has no milestones.
    */
   get totalMainAssets(): bigint {
     const { heights, rewards } = this.milestones;

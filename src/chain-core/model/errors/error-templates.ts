@@ -1,6 +1,6 @@
 /**
- * The messages of the chain core's errors, with placeholders in braces. The code of an entry is its place in its group
- * ("001-11002" is the second of group 11): add new entries at the end of a group, and never remove any.
+ * The messages of the chain core's coded errors, with placeholders in braces. The code of an entry is its place in its
+ * group ("001-11002" is the second of group 11): add new entries at the end of a group, and never remove any.
  */
 export const errorTemplates = {
   // General checks

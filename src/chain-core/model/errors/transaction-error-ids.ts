@@ -1,8 +1,8 @@
 import type { GenerationName, PerGeneration } from '../generation';
 
 /**
- * The exact conditions that can refuse a transaction. An error message can contain the number of the condition, which
- * depends on its place in this list.
+ * Conditions that can refuse a transaction. An error message can contain the number of the condition, which depends on
+ * its place in this list.
  */
 const names = [
   'FEE_LESS_THAN_WEB_FEE',

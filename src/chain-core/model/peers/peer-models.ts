@@ -26,7 +26,7 @@ function queryTransactionArgModel({ name }: Generation) {
     lns: text(QUERY_TRANSACTION.lns),
     storage: optional(message(QUERY_TRANSACTION.storage, TransactionBaseStorageModel)),
     blockSignature: text(QUERY_TRANSACTION.blockSignature),
-    // A height of 0 restricts the result, too.
+    // JSON has a height of 0, too: nothing matches a `maxHeight` of 0.
     minHeight: optional(uint32(QUERY_TRANSACTION.minHeight), 'set'),
     maxHeight: optional(uint32(QUERY_TRANSACTION.maxHeight), 'set'),
     ...when(name === 'dunmore', {
@@ -42,7 +42,7 @@ function queryTransactionArgModel({ name }: Generation) {
   });
 }
 
-/** Announces a block that the node has made or accepted. */
+/** Announces the last block of a node's chain. */
 function newBlockModel({ delegates }: Generation) {
   return defineModel('NewBlockModel', {
     height: uint32(NEW_BLOCK.height),
@@ -160,7 +160,7 @@ export type PeerModels = ReturnType<typeof makeModels>;
 
 const models: Partial<Record<GenerationName, PeerModels>> = {};
 
-/** The models that `network/messages.ts` needs for messages between nodes, except blocks and transactions. */
+/** The models of this file that differ between the generations. */
 export function peerModels(generation: GenerationName): PeerModels {
   return (models[generation] ??= makeModels(GENERATIONS[generation]));
 }

@@ -29,9 +29,9 @@ const MAX_NONCE = 0xffff_ffff;
 const MAX_SAFE_INTEGER_BI = BigInt(Number.MAX_SAFE_INTEGER);
 
 /**
- * Computes the proof of work that a sender needs for another transaction in a block: none for the first, more for each
- * further one, and less for active senders. `count` is the number of the sender's transactions that the block already
- * has; `participation` is the activity that the host has counted.
+ * Computes the proof of work that a sender needs for another transaction in a block: none for the first. The work grows
+ * with `count`, the number of the sender's transactions that the block already has. It falls with the sender's
+ * `participation`: here, nodes pass the equity that the sender can vote with.
  */
 @Injectable('tpowDiffHelper', { dependencies: ['config'] })
 export class TpowDiffHelper {
@@ -148,8 +148,8 @@ export class TpowDiffHelper {
   }
 
   /**
-   * A factor that falls as the sender's activity grows: the lower it is, the less work is needed. Two curves were
-   * fitted to the participation of senders. The second one is for the most active senders.
+   * A factor that falls as the participation grows: the lower it is, the less work is needed. The second curve is for
+   * very high participations.
    *
    * `Math.exp` and `Math.cbrt` can differ in the last bit between x64 and ARM. With these numbers, the difficulty is
    * still the same on both. If you change the numbers, compare both again: otherwise, the chain may split.

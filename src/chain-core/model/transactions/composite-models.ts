@@ -123,11 +123,11 @@ export enum MacroInputFormat {
 
 export class MacroInputModel extends defineModel('MacroInputModel', {
   type: uint32(MACRO_INPUT.type),
-  /** The name under which a call gives the value. */
+  /** The name of the input in calls and formulas. */
   name: text(MACRO_INPUT.name),
   /** Where the value goes in the template's JSON: "asset.transferAsset.amount". */
   keyPath: text(MACRO_INPUT.keyPath),
-  /** A regular expression that must match the value or a part of it. */
+  /** A regular expression that must match the text in the call, or a part of it. */
   pattern: optional(text(MACRO_INPUT.pattern)),
   format: optional(uint32(MACRO_INPUT.format)),
   base: optional(message(MACRO_INPUT.base, FractionBigIntModel)),

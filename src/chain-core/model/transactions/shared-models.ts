@@ -33,7 +33,7 @@ export class TaxInformationModel extends defineModel('TaxInformationModel', {
   taxAssetPrealnum: text(2),
 }) {}
 
-/** A signature with its public key. Proofs for cipher keys don't need the second pair. */
+/** The proof for a cipher key: a signature with its public key. Nobody needs the second pair. */
 export class AccountSignatureModel extends defineModel('AccountSignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
   signatureBuffer: hex(2, 'signature'),

@@ -127,7 +127,7 @@ export class Transaction extends defineModel(
     return (this.record as TransactionHolder | undefined)?.carried ?? [];
   }
 
-  /** The transaction inside this one that doesn't take effect yet: a promised one, or the template of a macro. */
+  /** The transaction inside this one that doesn't take effect with it: a promised one, or the template of a macro. */
   get kept(): Transaction | undefined {
     return (this.record as TransactionHolder | undefined)?.kept;
   }

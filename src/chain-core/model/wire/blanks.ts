@@ -2,8 +2,9 @@ import type { PlainRecord } from './layout';
 import { MessageModel, type ModelClass } from './message-model';
 
 /**
- * Removes empty optional fields that JSON leaves out, at any depth of a plain record. A model could write them into its
- * bytes, and a signature of these bytes would be invalid for everybody who receives the JSON.
+ * Returns a plain record without its empty optional fields that JSON leaves out, nested records included. A model could
+ * write them into its bytes, and a signature of these bytes would be invalid for everybody who receives the JSON.
+ * Transactions inside the record stay as they are.
  */
 export function withoutBlanks<T>(record: T, model: ModelClass): T {
   if (typeof record !== 'object' || record === null || record instanceof MessageModel) return record;

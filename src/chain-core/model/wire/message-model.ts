@@ -17,7 +17,7 @@ const writer = new WireWriter();
 
 /** The base of all models: messages with a binary and a JSON form. `defineModel` adds the fields. */
 export class MessageModel {
-  /** For error messages and registries: builds shorten the names of the classes. */
+  /** For error messages: builds shorten the names of the classes. */
   static readonly modelName: string = 'MessageModel';
   static readonly fields: Fields = {};
 

@@ -35,7 +35,7 @@ export class WireWriter {
     this.position = position;
   }
 
-  /** A negative number takes ten bytes, like a 64-bit number. */
+  /** A negative number takes ten bytes, because it is extended to 64 bits. */
   int32(value: number): void {
     if ((value | 0) !== value) throw new RangeError(`${value} is not a 32-bit number`);
     if (value >= 0) this.uint32(value);
@@ -73,8 +73,8 @@ export class WireWriter {
   }
 
   /**
-   * Writes a short ASCII text, faster than the encoder does. Returns false for other texts. Most texts are addresses,
-   * amounts and names.
+   * Writes a text of less than 128 characters, faster than the encoder does. Returns false if it isn't ASCII. Most
+   * texts are addresses, amounts and names.
    */
   private ascii(value: string): boolean {
     const { block } = this;
@@ -218,8 +218,7 @@ export class WireReader {
       if (i === length) return recent;
     }
     const text = decodeShort(source, position, end);
-    // Only texts with one byte per character: a cached "é" would also match the single byte 0xe9, which is invalid
-    // UTF-8.
+    // Only texts with one byte per character: a cached "Óé" would also match the invalid UTF-8 bytes d3 e9.
     if (text.length === length) recentTexts[slot] = text;
     return text;
   }
