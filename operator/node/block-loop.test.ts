@@ -128,9 +128,10 @@ it.each(generations)(
       expect(nextRoundDelegates.map((delegate) => delegate.equity)).toEqual(['0', '0', '0', '0']);
     }
     if (generation === 'homeChain') {
-      // Nobody forges in two successive rounds, and all eight have the same number of entities.
+      // Nobody forges in two successive rounds, and all eight have four entities.
       const present = chain.blockAt(4).asset.roundLastAsset!.nextRoundGeneratorAddressList;
       expect(new Set([...present, ...round.nextRoundGeneratorAddressList]).size).toBe(8);
+      expect(round.nextRoundGenerators.map((forger) => forger.numberOfForgeEntities)).toEqual([4, 4, 4, 4]);
     }
 
     /** Splits a block's income: Alice is the only voter, and the only one with a "share" entity. */
@@ -364,6 +365,7 @@ it('still counts a payment as possible if a block had no room for it', async () 
   Object.defineProperty(node.config, 'maxBlockSize', { value: 1.6 * payments[0].getBytes().length });
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
   expect(node.pool.isPossible(payments[1].signature)).toBe(true);
+  expect((await chain.follower()).stateHash()).toBe(node.stateHash());
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
   expect((await chain.follower()).stateHash()).toBe(node.stateHash());
 });

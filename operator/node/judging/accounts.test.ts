@@ -5,20 +5,34 @@ import { generations, Story, type Step } from './story';
 
 const elections = ['general', 'dunmore'] as const;
 
+/** Freezes its sender's account. */
+const factory: Step = {
+  key: 'ISSUE_ENTITY_FACTORY',
+  by: 'frank',
+  to: 'bob',
+  record: ({ chain: { source } }) => ({
+    ...source,
+    factoryId: 'smith',
+    entityPrealnum: '10',
+    entityFrozenAssetPrealnum: '5',
+    purchaseAssetPrealnum: '7',
+  }),
+  again: 'was frozen',
+};
+
 const accounts: readonly Step[] = [
+  // Amounts of the main asset that wait for somebody don't prevent the freezing of the account.
   {
-    key: 'ISSUE_ENTITY_FACTORY',
+    key: 'GIFT_ASSET',
     by: 'frank',
-    to: 'bob',
-    record: ({ chain: { source } }) => ({
-      ...source,
-      factoryId: 'smith',
-      entityPrealnum: '10',
-      entityFrozenAssetPrealnum: '5',
-      purchaseAssetPrealnum: '7',
+    record: ({ chain }) => ({
+      ...chain.coins(5n),
+      cipherPublicKeys: [],
+      totalGrabableTimes: 1,
+      giftDistributionRule: 0,
     }),
-    again: 'was frozen',
   },
+  factory,
   { key: 'USERNAME', by: 'bob', only: elections, record: { alias: 'bobby' }, again: 'already exist' },
   {
     key: 'DELEGATE',
@@ -53,4 +67,10 @@ it.each(generations)('checks what accounts change about themselves on a %s chain
   const record = { ...story.chain.source, dappid: 'ABCDEFG8', type: 1 };
   const gift = await story.create({ key: 'DAPP', by: 'carol', to: 'frank', record });
   expect(await story.verdict(gift)).toContain('was frozen');
+
+  // Erin would lose the DApp that she gets with the same block.
+  const { node } = story.chain;
+  await node.accept(await story.create({ key: 'DAPP', by: 'carol', to: 'erin', record }));
+  const freezing = await story.create({ ...factory, by: 'erin' }, { factoryId: 'baker' });
+  await expect(node.accept(freezing)).rejects.toThrow('DApp id possessor');
 });
