@@ -8,7 +8,6 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
-import { RecentlyUsed } from '#toolkit/recently-used';
 import type { Store } from '../store';
 
 const SCHEMA = [
@@ -51,7 +50,6 @@ export interface SearchOptions {
 }
 
 const RECENT_BLOCKS = 8;
-const RECENT_TRANSACTIONS = 10;
 
 /** The blocks of a chain. Each transaction has a row of its own, and can be read without the rest of its block. */
 export class BlockStore {
@@ -61,9 +59,6 @@ export class BlockStore {
 
   /** A cache, because the last blocks are read again and again. Holds only a few, because blocks can be large. */
   private readonly recent = new Map<number, BlockModel>();
-
-  /** The transactions that were looked up last: many answers to one offer can follow each other. All are read-only. */
-  private readonly lookedUp = new RecentlyUsed<string, TransactionInBlock>(RECENT_TRANSACTIONS);
 
   constructor(
     private readonly store: Store,
@@ -121,7 +116,6 @@ export class BlockStore {
   remove(height: number): void {
     this.knownHeight = undefined;
     this.recent.delete(height);
-    this.lookedUp.clear();
     for (const table of ['node_block', 'node_transaction', 'node_applied INDEXED BY node_applied_by_height'])
       this.store.run(`DELETE FROM ${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
   }
@@ -178,27 +172,29 @@ export class BlockStore {
 
   // Transactions
 
-  /** Finds the transaction with this signature, or the one that carries it. Often returns the same record again. */
+  /** Finds the transaction with this signature, or the one that carries it. Reads the record only if it is used. */
   transaction(
     signature: string,
     { start, end }: HeightRange,
-  ): { record: TransactionInBlock; height: number } | undefined {
+  ): { readonly record: TransactionInBlock; readonly height: number } | undefined {
     const sql = `SELECT height, place FROM node_applied
       WHERE chain = ? AND signature = ? AND height BETWEEN ? AND ? ORDER BY height DESC LIMIT 1`;
-    const { magic } = this.config;
     const found = this.store.get<{ height: number; place: number }>(
       sql,
-      magic,
+      this.config.magic,
       hexToBytes(signature),
       start,
       end,
     );
     if (!found) return undefined;
     const { height, place } = found;
-    const key = `${height} ${place}`;
-    let record = this.lookedUp.get(key);
-    if (!record) this.lookedUp.set(key, (record = this.records(height, place, 1)[0].freeze()));
-    return { record, height };
+    const read = () => this.records(height, place, 1)[0];
+    return {
+      height,
+      get record() {
+        return read();
+      },
+    };
   }
 
   /** Transactions of one block, in their order. @param from the index of the first. */

@@ -53,7 +53,7 @@ export class StateTable<Row extends object> {
    */
   private changes = new Map<string, Row | null>();
   private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
-  /** How many characters were added to `stored` since it was empty. */
+  /** How many characters `stored` has got since it was last emptied. */
   private storedLength = 0;
   private readonly names: readonly (keyof Row & string)[];
   private readonly sql: ReturnType<typeof statements>;
@@ -95,19 +95,20 @@ export class StateTable<Row extends object> {
   }
 
   /**
-   * Whether any row has these values, and those of none of the `others`. Reads no further than the first such row.
+   * Whether there is a row with these values. Skips rows that have all values of one of the `others`. Reads no further
+   * than the first row that counts.
    * @param by as for `find`
    */
   has(values: Partial<Row>, others: readonly Partial<Row>[], by?: keyof Row & string): boolean {
-    const isMeant = (row: Row) => isLike(row, values) && !others.some((other) => isLike(row, other));
+    for (const row of this.changes.values())
+      if (row && isLike(row, values) && !others.some((other) => isLike(row, other))) return true;
     const all = [values, ...others].map((like) => Object.entries(like) as [keyof Row & string, never][]);
-    const [wanted, ...excluded] = all.map((like) => like.map(([name]) => `${name} = ?`).join(' AND '));
+    const conditions = all.map((like) => `(${like.map(([name]) => `${name} = ?`).join(' AND ')})`);
     const sql = `SELECT ${this.shape.key} FROM ${this.foundBy(by)}
-      WHERE chain = ? AND ${[wanted, ...excluded.map((like) => `NOT (${like})`)].join(' AND ')}`;
+      WHERE chain = ? AND ${conditions.join(' AND NOT ')}`;
     const written = all.flat().map(([name, value]) => this.shape.columns[name].write(value));
     for (const key of this.store.prepare(sql).iterate(this.chain, ...written))
       if (!this.changes.has(Object.values(key).join(SEPARATOR))) return true;
-    for (const row of this.changes.values()) if (row && isMeant(row)) return true;
     return false;
   }
 
@@ -222,6 +223,7 @@ export class StateTable<Row extends object> {
 
   clearCache(): void {
     this.stored.clear();
+    this.storedLength = 0;
   }
 
   /** Every value of every stored row, in the order of the keys. */
@@ -244,19 +246,19 @@ export class StateTable<Row extends object> {
     const key = id.split(SEPARATOR);
     // Strangers ask for any key, also one with a line break in it. No row has such a key.
     const record = key.length === this.shape.key.length ? this.sql.get.get(this.chain, ...key) : undefined;
-    if (record) this.makeRoom(Object.values(record));
+    this.makeRoom(record ? Object.values(record) : key);
     const row = record ? this.read(record) : null;
-    // Long keys that no row has would fill the memory.
-    if (row || id.length <= LONGEST_MISSING) this.stored.set(id, row);
+    this.stored.set(id, row);
     return row;
   }
 
-  /** To be called before a row with these values is remembered: rows can be long, and many of them fill the memory. */
+  /**
+   * To be called before the cache gets a row with these values, or a key that no row has. Strangers choose how long both
+   * are, and many long ones would fill the memory.
+   */
   private makeRoom(values: readonly SQLInputValue[]): void {
     for (const value of values) if (typeof value === 'string') this.storedLength += value.length;
-    if (this.storedLength < LONGEST_STORED) return;
-    this.stored.clear();
-    this.storedLength = 0;
+    if (this.storedLength >= LONGEST_STORED) this.clearCache();
   }
 
   private idOf(row: Row): string {
@@ -283,11 +285,8 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
 /** A character that never occurs in the key of a row. */
 const SEPARATOR = '\n';
 
-/** The most characters of rows that a table remembers. */
+/** The most characters of rows and keys that a table's cache gets before it is emptied. */
 const LONGEST_STORED = 50_000_000;
-
-/** The longest key of which a table remembers that no row has it. */
-const LONGEST_MISSING = 1000;
 
 function schema({ name, columns, key, indexes = [] }: TableShape<Record<string, unknown>>): string[] {
   const fields = Object.entries(columns).map(([field, { type }]) => `${field} ${type}`);

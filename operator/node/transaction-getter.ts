@@ -1,13 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { AssetOf, TransactionClass } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { generateTransaction } from '#chain-core/node';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
-import { EasyWeakMap } from '#toolkit/collections';
+import { RecentlyUsed } from '#toolkit/recently-used';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import type { Elections } from './elections';
@@ -24,16 +23,22 @@ export function transactionGetter(
   core: TransactionCore,
 ): TransactionGetterHelper {
   const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
-  /** What was found in each record by signature, because the search can run through many macro calls. */
-  const foundIn = new EasyWeakMap((_: TransactionInBlock) => new Map<string, Transaction | undefined>());
+  /**
+   * The transactions that were found last, by their signatures: many answers to one offer can follow each other. They
+   * stay right if blocks are undone: a signature belongs to one transaction, and `find` first looks whether the chain
+   * has it.
+   */
+  const lastFound = new RecentlyUsed<string, Transaction>(10);
   const find = async (signature: string, range: HeightRange) => {
     const found = blocks.transaction(signature, range);
     if (!found) return undefined;
-    const { record, height } = found;
-    const known = foundIn.forceGet(record);
-    if (!known.has(signature)) known.set(signature, await findIn(record.transaction, signature));
-    const transaction = known.get(signature);
-    return transaction && { height, transaction };
+    let transaction = lastFound.get(signature);
+    if (!transaction) {
+      transaction = await findIn(found.record.transaction, signature);
+      if (!transaction) return undefined;
+      lastFound.set(signature, transaction);
+    }
+    return { height: found.height, transaction };
   };
   const findIn = async (
     transaction: Transaction,
