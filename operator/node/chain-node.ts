@@ -76,7 +76,8 @@ export class ChainNode implements ChainSteps {
   readonly blobs: BlobKeeper;
   private readonly lookahead: Lookahead;
   /**
-   * Answers to the chain core that stay valid until the next block. Only the last ones: refused transactions also ask.
+   * Answers to the chain core that stay valid until the next block. Holds only the last ones, because refused
+   * transactions also cause answers.
    */
   private readonly cache = new RecentlyUsed<string, unknown>(100);
   private readonly state: ChainState;

@@ -239,8 +239,8 @@ export class ChainState {
   }
 
   /**
-   * Adds an amount to a balance. Throws if the balance would fall below zero. Copies the account's balances only once a
-   * block: there can be thousands, and a block can change them thousands of times.
+   * Adds an amount to a balance. Throws if the balance would fall below zero. Copies the account's balances only before
+   * their first change in a block: there can be thousands, and a block can change them thousands of times.
    */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);

@@ -227,8 +227,8 @@ export class TransactionCore {
   // Rebuilding
 
   /**
-   * Makes the typed transaction from its JSON form. Returns a read-only transaction as it is. Set `verify` if the JSON
-   * comes from outside.
+   * Makes the typed transaction from its JSON form. Set `verify` if the JSON comes from outside. Without `verify`,
+   * returns a read-only transaction as it is.
    */
   async recombineTransaction(
     json: TransactionJson | Transaction,

@@ -9,8 +9,8 @@ import { Injectable } from '#toolkit/module-store';
 
 /**
  * The transaction, all that take effect with it, and what promises among them hold, inner ones first. Hosts refuse the
- * transaction if the chain already has any of them. What a macro call makes is missing, because it has the signature of
- * the macro's template: anybody could send the template, and so end the macro.
+ * transaction if the chain already has any of them. Only the transaction that a macro call makes is missing: it has the
+ * signature of the macro's template, and anybody could send the template, after which nobody could call the macro.
  */
 export interface RepeatInfo {
   readonly minHeight: number;
@@ -134,7 +134,10 @@ interface Search {
 const MOST_RELEASED = 100;
 /** A macro call counts as this many promises, because its patterns and formulas take time. */
 const PROMISES_PER_CALL = 10;
-/** How many transactions may take effect with one. Without promises, a transaction has no room for so many. */
+/**
+ * How many transactions may take effect with one, or be promised by it. Without promises, a transaction has room for
+ * about 1,400 payments.
+ */
 const MOST_FOUND = 2000;
 
 function checkLimit(prop: string, isInside: boolean, field: number): void {
