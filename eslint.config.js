@@ -6,7 +6,7 @@ import shownState from './tools/lint/shown-state.js';
 const assetAddress =
   'Begin the address with "/assets/": on an iPhone, pages and assets have different base addresses.';
 const assetAttribute = { selector: 'TextAttribute[value=/^([.][/])?assets[/]/]', message: assetAddress };
-/** Matches a word, except names that are the same in all languages. */
+/** Matches a word, except these names, which are the same in all languages. */
 const word = '\\b(?!(Ravelin|Virelle|Pellor|Chain|Captcha)\\b)[A-Za-z][a-z]+';
 const withoutId = 'Give the text an id, as in i18n="@@area.name": it would be English in all languages.';
 
@@ -51,7 +51,7 @@ export default tseslint.config(
       // Selectors have several prefixes, mostly by owner: w- wallet, ky- operator services, vo- and common- kit.
       '@angular-eslint/component-selector': 'off',
       '@angular-eslint/directive-selector': 'off',
-      // The lifecycle hooks of our base classes are decorators, so there is no interface for them.
+      // Otherwise, the classes in `bases.ts` would have to name an Angular interface for each lifecycle hook.
       '@angular-eslint/use-lifecycle-interface': 'off',
       '@angular-eslint/no-input-rename': 'off',
       '@angular-eslint/no-output-rename': 'off',

@@ -1,13 +1,13 @@
 import { defineConfig } from '@playwright/test';
 import { findChromium } from './tools/chromium';
 
-/** The phone for which all screens are designed. */
+/** The phone on which tests run, unless they choose another screen. */
 const phone = { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, hasTouch: true, isMobile: true };
 
 export const SITE_PORT = Number(process.env['SITE_PORT'] ?? 4610);
 export const SAMPLES_PORT = Number(process.env['SAMPLES_PORT'] ?? 4611);
 
-/** When to give up, not how fast the app must be: on a busy machine, everything takes ten times as long. */
+/** When to give up, not how fast the app must be: on a busy machine, everything can take ten times as long. */
 const LONGEST = 300_000;
 
 export default defineConfig({

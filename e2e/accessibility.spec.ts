@@ -44,7 +44,7 @@ test('every page is accessible on a small phone, and has a title', async ({ page
   const wallet = await readWallet(page, 'Ravelin');
   const { faults, note } = notebook(page);
   await note('the tabs');
-  await switchLock(page, false); // two of the pages would lock the app
+  await switchLock(page, false); // otherwise, some pages would lead to the lock
   // Pages with a parameter in their address are opened by other apps, and tested with those requests.
   const addresses = (await pageAddresses()).filter((address) => !address.includes(':'));
   expect(addresses.length).toBeGreaterThan(50);

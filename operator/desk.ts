@@ -35,7 +35,7 @@ export function deskRoutes(
   ];
 }
 
-/** With 'add', keeps an address's transactions out of all blocks until 'delete' releases them. */
+/** With 'add', the operator's blocks leave out an address's transactions, until 'delete' releases them. */
 const holdBack =
   (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
   ({ address }: { readonly address: string }) => {

@@ -186,7 +186,7 @@ type Signer = (
   prefix: string,
 ) => string | undefined;
 
-/** For each family of chains, a function that returns the address that signed a text. */
+/** Functions that return the address that signed a text, by the family of its chain. */
 const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
   [
     'internal',

@@ -7,8 +7,8 @@ export class Faucet {
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
   /**
-   * Gives some of each asset on all chains where the address owns nothing, but only once while the operator runs.
-   * Called when a wallet asks for an address's balance or for a device's token.
+   * Gives some of each asset on all chains where the address owns nothing. After a success, further calls for the
+   * address do nothing until the operator is started again.
    */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);

@@ -8,7 +8,7 @@ import { parseArgs } from 'node:util';
 import type { LoadTask, Sent } from './load/sender';
 import { startOperator } from './operator';
 
-// Sends transfers to one chain at a steady rate, and kills the operator. Then proves from the chain that no accepted
+// Sends transfers to one chain at a steady rate, and kills the operator. Then checks on the chain that no accepted
 // transfer is lost, and none was made twice: `tsx operator/load.ts --rate 2000 --seconds 30`. With `--kill 10` the
 // operator is killed after ten seconds, in the middle of the load.
 

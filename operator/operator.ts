@@ -81,7 +81,7 @@ export async function startOperator({
   });
   await once(server.listen(port, 'localhost'), 'listening');
 
-  /** The blocks that are being made. A slow chain skips a block rather than make two at once. */
+  /** The blocks that `forge` is making. A slow chain skips a block rather than make two at once. */
   const underWay = new Map<Forging, Promise<void>>();
   const forge = (ledger: Forging) => {
     if (ledger.isIdle || underWay.has(ledger)) return;
@@ -127,7 +127,7 @@ export interface Operator {
 
 type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
-/** Lets the faucet give coins to new addresses when their balance is asked for, as if their owner had asked. */
+/** Lets the faucet give coins to an address before the route reads its balance. */
 function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {
@@ -139,7 +139,7 @@ function welcoming(route: Route, faucet: Faucet): Route {
   };
 }
 
-/** The wallet server's routes that are not about one chain. */
+/** The wallet server's routes that serve several chains, and the files about the newest version. */
 function commonRoutes(chains: readonly OperatorChain[]): Route[] {
   return [
     post('/wallet/chainData/multiGetAssetInfo', { queryParams: listOf(record) }, ({ queryParams }) =>

@@ -1,6 +1,6 @@
 /**
- * An invented price in dollars for a time before the market opened, for charts only. It is always the same for the same
- * time, and leads to the market's first price.
+ * An invented price in dollars for a time before the market opened, for charts only. It doesn't change from call to
+ * call, and leads to the market's first price.
  */
 export function pastPrice(beginning: string, daysBefore: number): string {
   const waves = [

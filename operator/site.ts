@@ -27,7 +27,7 @@ export function siteServer(folder: string) {
     let file = join(folder, pathOf(request.url ?? '/'));
     let found = await stat(file).catch(() => undefined);
     // After a hard reload or in a private window, browsers request the address of a page, which is no file. They get
-    // the app, which begins with the sign-in page whatever the address.
+    // the root page, which starts the app.
     if (!found?.isFile() && request.headers.accept?.includes('text/html')) {
       file = join(folder, 'index.html');
       found = await stat(file).catch(() => undefined);

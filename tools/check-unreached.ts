@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { resolveImport } from './lint/imports.js';
 
-/** The files with which a program, worker or style sheet begins. */
+/** The files with which the app, its style sheet and the operator begin. */
 const STARTS = [
   'src/shell/main.ts',
   'src/shell/older-engines.ts',
@@ -13,8 +13,8 @@ const STARTS = [
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;
 
 /**
- * Refuses code in `src/` that no program imports, unless ARCHITECTURE.md lists it under "Kept for others". Also refuses
- * entries of that list that a program imports.
+ * Refuses code in `src/` that neither the app nor the operator imports, unless ARCHITECTURE.md lists it under "Kept for
+ * others". Also refuses entries of that list that are in use.
  */
 export async function checkUnreached(): Promise<void> {
   const reached = new Set<string>();

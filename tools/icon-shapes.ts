@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import paper from 'paper';
 
-/** A shape in a square of 32 units, with y downwards. Only the outline counts, filled by the non-zero rule. */
+/** An outline, filled by the non-zero rule. Icons are drawn in a square of 32 units, with y downwards. */
 export type Shape = paper.PathItem;
 
 const SIDE = 32;

@@ -81,7 +81,7 @@ function glyphLayers(layers: readonly Glyph[]): object[] {
 }
 
 function pictureLayers(picture: string): object[] {
-  // Brackets would end the `url(…)` early.
+  // The address is not in quotes, so brackets would break the `url(…)`.
   const file = encodeURI(`${picture}.${extension(picture)}`)
     .replace('(', '%28')
     .replace(')', '%29');

@@ -14,7 +14,7 @@ if (!amount || !mainSecret) {
 }
 
 const genesis = JSON.parse(await readFile(path, 'utf8')) as GenesisDocument;
-// Only home chains have `basicRewards`, a reward that is the same for all blocks.
+// Only home chains have `basicRewards`.
 const isHomeChain = 'basicRewards' in genesis.asset.genesisAsset;
 const core = await (isHomeChain ? RavelinBundleSetup : LarkspireChainBundleSetup)(genesis);
 

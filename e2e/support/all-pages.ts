@@ -6,7 +6,7 @@ import { inDatabase } from './stored-values';
 
 type Query = Readonly<Record<string, unknown>>;
 
-/** Parameters for pages that need some: the wallet on Ravelin, and things that it contains. */
+/** Examples of parameters for pages that need some. The opened wallet must be on Ravelin. */
 function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string, Query> {
   const asset = { chain, symbol: 'RVLN', assetType: 'RVLN', decimals: 8, address, addressKey };
   const newWallet = { chain: 'Ethereum', symbol: 'ETH', walletName: 'ETH-9', backUrl: 'wallet/tabs' };

@@ -49,7 +49,7 @@ const phrase = `${'abandon '.repeat(11)}about`;
 const receiver = 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx';
 let accounts = 0;
 
-/** A new account that owns only these outputs. */
+/** A new account that owns these outputs, or the chain's usual gift if there are none. */
 async function wallet(purpose: number, values: readonly number[]) {
   const keys = new MnemonicService();
   const account = await keys.recoveryChainAccountByMnemonic(

@@ -9,12 +9,12 @@ export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
 
 /** An internal chain, an EVM chain or Tron, as the operator uses it. */
 export interface OperatorChain {
-  /** The operator's tag of the chain. */
+  /** The operator's tag of the chain. Tamsin has none, so this is its name in capitals. */
   readonly name: string;
   readonly ledger: ChainLedger;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The assets that the faucet gives, and that the payment services accept and pay out; the main one first. */
+  /** The assets that the faucet gives, the main one first. The payment services handle no others. */
   readonly coins: readonly Coin[];
   readonly routes: readonly Route[];
   /** Converts an address to the form in which the ledger stores it. Undefined if the chain has no such addresses. */
@@ -27,7 +27,7 @@ export interface OperatorChain {
   /** Lets other nodes connect. Only internal chains have an entrance. */
   readonly entrance?: Entrance;
 
-  /** The address of the account that takes customers' payments and pays them out. */
+  /** The address of the account that receives customers' payments, and sends the payouts. */
   readonly treasury: string;
   /** Signs a transfer from the treasury without sending it. The memo tells equal payouts apart where nonces do not. */
   signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer | Promise<SignedTransfer>;
@@ -41,20 +41,20 @@ export interface OperatorChain {
 
 export interface Block {
   readonly height: number;
-  /** When the block was made, in milliseconds since 1970. */
+  /** When the operator made or received the block, in milliseconds since 1970. */
   readonly time: number;
 }
 
 /** A chain's balances and blocks, which the operator or a node of the chain keeps. Amounts are in smallest units. */
 export interface ChainLedger {
-  /** The address that owned all coins when the chain began, and from which the faucet gives. */
+  /** The address from which the faucet gives. */
   readonly bank: string;
   readonly lastBlock: Block;
   /** How many transactions the chain has. */
   readonly size: number;
   /** Whether no transaction waits, except held back ones. If so, the operator's timer makes no block. */
   readonly isIdle?: boolean;
-  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
+  /** Addresses whose transactions the operator leaves out of its blocks, for tests. */
   readonly heldBack: Set<string>;
   balance(address: string, asset: string): bigint;
   holdings(address: string): { readonly asset: string; readonly amount: string }[];
@@ -93,7 +93,7 @@ export interface Transfer extends Gift {
   readonly recipient: string;
   /** The sender's remark, on internal chains. */
   readonly remark?: Readonly<Record<string, string>>;
-  /** Internal chains only: when it was signed, in milliseconds since 1970. */
+  /** Internal chains only: the transaction's time in milliseconds since 1970. Wallets derive it from the last block. */
   readonly signedAt?: number;
 }
 

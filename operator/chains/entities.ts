@@ -27,7 +27,7 @@ export interface EntityRegister {
   find(id: string): Promise<Entity | undefined>;
   /** How many entities the transaction has issued. */
   sizeOfIssue(issueId: string): number;
-  /** When the entity was issued, and when it last changed hands, in milliseconds since 1970. */
+  /** When the entity was issued, and when it was last sent to its owner, in milliseconds since 1970. */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**
    * Issues entities of the operator's own factory, unless the chain has them already. Names consist of lower-case
@@ -118,7 +118,7 @@ export function entityRegister(
   };
 }
 
-/** Whether wallets show an entity. They hide destroyed ones and those of `RIGHTS`, such as the right to make blocks. */
+/** Whether wallets get an entity: not if it was destroyed, or is one of `RIGHTS`, such as the right to make blocks. */
 function isShown({ status, parent }: PossessionRow): boolean {
   return status !== 255 && !RIGHTS.includes(parent!);
 }

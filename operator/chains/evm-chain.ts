@@ -233,7 +233,7 @@ const rawOf = ({ extra }: OutsideRecord): string => (extra as { signTransData: s
 const reservedBy = ({ asset, record }: StoredEntry<OutsideRecord>, main: string): bigint =>
   BigInt(record.fee) + (asset === main ? BigInt(record.value) : 0n);
 
-/** Whether nodes replace the waiting transaction by the offered one: each of its gas prices must be a tenth higher. */
+/** Whether nodes replace the waiting transaction by the offered one: each gas price must be at least a tenth higher. */
 function outbids(offered: Transaction, waiting: Transaction): boolean {
   const prices = ({ gasPrice, maxFeePerGas, maxPriorityFeePerGas }: Transaction) => [
     maxFeePerGas ?? gasPrice ?? 0n,

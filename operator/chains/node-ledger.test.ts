@@ -29,7 +29,7 @@ test('nodes still make and accept blocks after a stranger is elected and a forge
   await pass('alice', 'DELEGATE');
   await pass('alice', 'ACCEPT_VOTE');
   while (node.height < 30) await pass('alice', 'VOTE', { equity: '1000' }, { recipientId: address });
-  // The chain elects nobody for two rounds in a row.
+  // The chain never elects the same account twice in a row, so look at two rounds.
   const elected = [24, 28].flatMap(
     (height) => node.blocks.byHeight(height)!.asset.roundLastAsset!.nextRoundDelegates,
   );

@@ -7,7 +7,6 @@ import type { Block, ChainLedger } from './chain';
  * balance at once, but reaches the recipient with its block. Only gifts from the bank arrive at once.
  */
 export class NodeLedger implements ChainLedger {
-  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
   readonly heldBack = new Set<string>();
   private forging?: Promise<unknown>;
 
@@ -19,8 +18,8 @@ export class NodeLedger implements ChainLedger {
   ) {}
 
   /**
-   * Finds a block, with the time at which it was made. Its slot's time would mislead users: these chains began years
-   * before anybody ran them, and their slots follow one another without the gaps of real time.
+   * Finds a block, with the time at which the node stored it. Its slot's time would mislead users: these chains began
+   * years before anybody ran them, and their slots follow one another without the gaps of real time.
    */
   findBlock(height: number): Block | undefined {
     const time = this.node.blocks.column<number>('storedAt', height);

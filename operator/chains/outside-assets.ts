@@ -11,8 +11,8 @@ export interface OutsideAsset {
 }
 
 /**
- * Stands for accounts with code on EVM chains, such as wallets with several owners: a transfer of coins
- * to them needs more gas. Nobody has the key of this address.
+ * Stands for accounts with code on EVM chains, such as wallets with several owners: a transfer of coins to them needs
+ * more gas.
  */
 export const ACCOUNT_WITH_CODE = '0xa61635424e3fCc1e788d9E2c3cde18d28840Ad60';
 

@@ -127,7 +127,6 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     this.store.run('DELETE FROM entry WHERE n = ?', n);
   }
 
-  /** Addresses whose transactions wait until a request to `/desk/release` releases them. */
   readonly heldBack = new Set<string>();
 
   /** Makes the next block from all waiting transactions that are not held back. */

@@ -43,7 +43,7 @@ const homeChain = {
   blockPerRound: 50,
   whetherToAllowGeneratorContinusElections: false,
 };
-/** Parameters that all chains of a generation share. */
+/** The parameters of each generation. Those of a chain or of its network replace them. */
 export const shared: PerGeneration<Parameters> = { general, homeChain, dunmore: general };
 
 /** Parameters of each chain. Those of a network replace the `common` ones. */

@@ -4,7 +4,7 @@ import { dirname, join, relative, sep } from 'node:path';
 export const root = join(import.meta.dirname, '../..');
 const { imports } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 
-/** Returns the project file that an import names, or undefined for packages. */
+/** Returns the project file that an import names, or undefined if there is none, as for packages. */
 export function resolveImport(from, source) {
   let target;
   if (source.startsWith('.'))

@@ -41,7 +41,7 @@ function valueImports(file) {
   return graph.get(file);
 }
 
-/** Returns the imports that lead from one file to another, or undefined if none do. */
+/** Returns the files through which one file imports another, with both ends, or undefined if it doesn't import it. */
 function findCircle(from, to, seen = new Set()) {
   if (from === to) return [to];
   if (seen.has(from)) return undefined;

@@ -1,4 +1,4 @@
-/** Finds fields of pages that templates can read and code can change, but that have no decorator to show changes. */
+/** Finds fields of pages and their parts that templates can read and code can change, but that have no decorator. */
 export default {
   meta: {
     type: 'problem',

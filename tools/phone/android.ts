@@ -144,7 +144,7 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     <string name="title_activity_auth_activity">@string/app_name</string>
 </resources>`),
     // Up to Android 9, `behind_page` is grey: there it shows behind the system's bars, whose icons are white on some
-    // pages and black on others. Since Android 10, it shows only while the keyboard opens.
+    // pages and black on others. Since Android 10, it can show while the keyboard opens.
     'values-v29/app.xml': resource(`<resources>
     <color name="behind_page">#ffffff</color>
 </resources>`),

@@ -301,7 +301,7 @@ class ComponentsPage extends PageBase {
 })
 class MotionPage extends PageBase {
   @PageBase.State() names = ['Ann', 'Ben', 'Cem', 'Dee'];
-  /** A style sheet and a rule that the page changes itself. */
+  /** A style sheet of the page, with a rule that the test changes. */
   readonly sheet = createCssStyleSheet();
   readonly rule = new CssRuleHolder(this.sheet, 'sample-motion li');
 
