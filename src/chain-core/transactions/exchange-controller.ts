@@ -48,7 +48,7 @@ export type WantedItem = JsonOf<BeExchangeAssetV1Model>;
 export type Gift = Omit<JsonOf<GiftAnyModel>, 'cipherPublicKeys'>;
 export type Grab = Omit<JsonOf<GrabAnyModel>, 'giftAny'>;
 
-/** Makes signed transactions with entities, exchanges and gifts in JSON, and quotes their minimum fees. */
+/** Makes signed transactions with entities, exchanges and gifts in JSON, and quotes fees for them. */
 @Injectable('exchangeTransactionCtrl')
 export class ExchangeTransactionCtrl extends TransactionCreatorBase {
   readonly createIssueEntityFactoryTransactionJSON = this.creatorOf(issueEntityFactory);

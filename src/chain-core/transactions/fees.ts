@@ -107,8 +107,7 @@ export function feeModesIn(fee: string): FeeMode[] {
 
 /**
  * Computes the fee for "AUTO". The digits of the fee are part of the bytes that it pays for.
- * @param trial the transaction with a provisional fee: for a gift or trust the fee for its answers, otherwise 1. The
- * result is never below that fee.
+ * @param trial the transaction with a provisional fee. The result is never below that fee.
  * @param price returns the price of the transaction at a given size.
  */
 export function automaticFee(

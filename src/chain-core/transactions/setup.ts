@@ -32,7 +32,7 @@ export interface CoreArguments {
   readonly TIME_SPEED?: number;
 }
 
-/** The services of one chain, each made at its first use. `node.ts` adds the services that only nodes need. */
+/** The services of one chain. Most are made at their first use. `node.ts` adds the services that only nodes need. */
 @Injectable('BundleCoreModule')
 export class BundleCoreModule {
   @Inject(ModuleStroge) readonly moduleMap!: ModuleStroge;
@@ -129,7 +129,8 @@ export class LarkspireChainBundleCore extends DunmoreBundleCore {
 export class RavelinBundleCore extends LarkspireChainBundleCore {}
 
 /**
- * Returns the core of a chain. The first call with a magic makes it, and all later calls return the same one.
+ * Returns the core of a chain. The first call with a magic makes it. Later calls with this magic return the same one,
+ * whatever else they pass.
  * @param customTrsRemark is added to the remark of every transaction that the core's controllers create.
  */
 export type Setup<Core> = (

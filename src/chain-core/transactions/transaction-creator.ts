@@ -36,7 +36,7 @@ export interface TransactionBodyOptions {
   readonly applyBlockHeight?: number;
   /**
    * The last height at which the transaction may be applied. On a home chain, it is raised to at least two rounds after
-   * `applyBlockHeight`. Don't sign the same payment again until the chain is past this height: both could be applied.
+   * `applyBlockHeight`. Don't sign the same payment again until the signed one has expired: both could be applied.
    */
   readonly effectiveBlockHeight?: number;
   /** In seconds of chain time. Two equal payments with the same timestamp are one transaction. */
@@ -51,7 +51,7 @@ export interface TransactionBodyOptions {
 
 /** Makes complete, signed transactions from secrets, an asset and options. */
 export class TransactionCreatorBase {
-  /** The number of blocks after which a new transaction expires by default. On a home chain, it is valid for longer. */
+  /** The number of blocks after which a new transaction expires by default. On a home chain, it can be valid longer. */
   protected readonly defaultDiffHeight = 20;
 
   @Inject('config') protected readonly config!: ChainConfig;
@@ -141,7 +141,6 @@ export class TransactionCreatorBase {
       recipientId: typeof recipient === 'object' ? undefined : recipient || undefined,
       rangeType: range.type,
       range: [...range.range],
-      // "AUTO" builds the transaction twice, and both must have the same timestamp.
       timestamp: options.timestamp || this.timeHelper.getTimestamp(),
       dappid: options.dappid || undefined,
       lns: options.lns || undefined,

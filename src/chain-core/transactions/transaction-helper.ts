@@ -145,7 +145,10 @@ export class TransactionHelper extends TypeStrings {
 
   // Authorities and stakes
 
-  /** The accounts that, besides the maker of the first block, may sign for a chain in certificates for other chains. */
+  /**
+   * The forgers that the genesis block names. They and the maker of that block may sign for the chain in certificates
+   * for other chains.
+   */
   genesisDelegates({ generation, nextRoundDelegates, nextRoundGenerators } = this.config): string[] {
     return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
   }
@@ -171,7 +174,7 @@ export class TransactionHelper extends TypeStrings {
     return (await this.getTpowHelper()).checkTransactionProfOfWork(signature, count, participation);
   }
 
-  /** Loaded at the first call, because wallets need no proof of work. */
+  /** Loaded at the first call, because the wallet makes no proofs of work. */
   async getTpowHelper(): Promise<TpowDiffHelper> {
     const { TpowDiffHelper } = await import('#chain-core/model/proof-of-work/difficulty');
     return Resolve(TpowDiffHelper, this.modules);
@@ -313,7 +316,7 @@ export class TransactionHelper extends TypeStrings {
 
   /**
    * The last height at which anything that the transaction froze can be released. Stakes and deposits for entities
-   * never expire: they would be lost.
+   * never expire.
    */
   getTransactionMaxEffectiveHeight(transaction: Transaction): number {
     const key = this.keyOf(transaction.type);

@@ -90,7 +90,7 @@ export class HomeChainVerifier<Key extends TransactionTypeKey> extends Transacti
   }
 }
 
-/** Reads or adds a record's own member. Strangers choose assets' names, and one may be "constructor" or "__proto__". */
+/** Reads or adds a record's own member, whatever its name, even "constructor" or "__proto__". */
 function ownMember<T>(record: Record<string, T>, name: string, make: () => T): T {
   if (!Object.hasOwn(record, name))
     Object.defineProperty(record, name, {

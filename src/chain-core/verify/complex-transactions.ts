@@ -130,7 +130,7 @@ interface Search {
   released: number;
 }
 
-/** How many promises may take effect with one transaction: nested, they would multiply without end. */
+/** How many promises may take effect with one transaction: nested ones would multiply. */
 const MOST_RELEASED = 100;
 /** A macro call counts as this many promises, because its patterns and formulas take time. */
 const PROMISES_PER_CALL = 10;

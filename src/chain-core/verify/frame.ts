@@ -48,7 +48,7 @@ function checkStatus(
   ensure(!isBarred, 'ACCOUNT_FROZEN', { address, errorId: judgment.errorId(errorId) });
 }
 
-/** An account with a pay password must sign with both keys. The signatures themselves are checked with the body. */
+/** An account with a pay password must sign with both keys. Doesn't verify the signatures. */
 function checkSecondPublicKey({ secondPublicKey: key }: AccountInfo, transaction: Transaction): void {
   const { senderSecondPublicKey, signSignature } = transaction;
   const named = about(transaction);

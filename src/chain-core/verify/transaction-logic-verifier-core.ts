@@ -48,8 +48,8 @@ export class TransactionLogicVerifierCore {
   ) {}
 
   /**
-   * Checks whether a block can contain the transaction, but not its body, signatures and proof of work. Throws the
-   * first refusal. Works for every chain and every type.
+   * Checks the transaction against the chain's state, but not its body, signatures and proof of work. Throws the first
+   * refusal.
    * @param blockTime the block's timestamp, if there is one already.
    */
   async judge(transaction: Transaction, height: number, blockTime?: number): Promise<void> {

@@ -105,7 +105,10 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return this.checkTrsFeeAndMiningMachineFeeAndWebFee(transaction, byteLength);
   }
 
-  /** Each transaction inside pays its own fee. @param feePerByte what the node asks, if more than its chain. */
+  /**
+   * Carried and promised transactions must pay their own fees.
+   * @param feePerByte what the node asks, if more than its chain.
+   */
   checkTrsFeeAndMiningMachineFeeAndWebFee(
     transaction: Transaction,
     byteLength: number,
@@ -153,7 +156,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(count === 0, 'ALREADY_EXIST', { prop, target: 'untreated transaction' });
   }
 
-  /** @param allowed how many copies the chain may have. */
+  /** @param allowed 1 if the chain may already have the transaction. */
   async checkRepeatInBlockChainTransaction(
     transaction: Transaction,
     height: number,
@@ -292,7 +295,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return [...carried, ...keys].filter((key) => key !== undefined);
   }
 
-  /** The transactions inside this one, promised ones included, each with its verifier. */
+  /** The transactions that this one carries or promises, each with its verifier. */
   private *held(transaction: Transaction): Iterable<[Transaction, TransactionLogicVerifierBase]> {
     const { carried, kept } = transaction;
     for (const inner of this.key === 'PROMISE' && kept ? [kept] : carried)

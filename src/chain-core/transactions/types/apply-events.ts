@@ -6,8 +6,8 @@ import type { Tax } from './holdings';
 
 /**
  * Applying a transaction changes nothing by itself. It emits events in a fixed order, beginning with the fee, and the
- * listeners check and store the changes. The `amount` of a debit has a sign ("-5"), the `sourceAmount` beside it never
- * has one. A `frozenId` is usually the signature of the transaction that froze something.
+ * listeners check and store the changes. An `amount` with a minus sign ("-5") is a debit; the `sourceAmount` beside it
+ * never has a sign. A `frozenId` is usually the signature of the transaction that froze something.
  */
 export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
   /** The name of the event, in the spelling of the generation. */
@@ -16,7 +16,6 @@ export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventN
   readonly applyInfo: ApplyEvents[Name];
 }
 
-/** Receives the events, usually a `QueneEventEmitter`. */
 export interface ApplyEmitter {
   emit(event: string, payload: object): unknown;
 }
@@ -81,7 +80,7 @@ interface AccountEvents {
   frozenAccount: Account & { accountStatus: typeof STATUS.SILENT | typeof STATUS.FROZEN };
 }
 
-/** The kinds of holdings, with the fields that identify them in events. */
+/** The kinds of holdings that can change their owner, with the fields that identify them in events. */
 interface Holdings {
   DApp: { dappid: string };
   LocationName: { name: string };
@@ -97,7 +96,7 @@ type Freeze<Word extends HoldingWord> = About<Word> & Frozen & Status;
 type Release<Word extends HoldingWord> = About<Word> & NewPossessor & Status & { frozenId: string };
 type HandOver<Word extends HoldingWord> = About<Word> & NewPossessor;
 
-/** The events that exist for all kinds of holdings: each can be frozen, released and handed over. */
+/** Each kind in `Holdings` can be frozen, released and handed over. */
 interface PossessionEvents {
   frozenDApp: Freeze<'DApp'>;
   frozenLocationName: Freeze<'LocationName'>;

@@ -92,7 +92,7 @@ export abstract class ApplySteps extends BodyChecks {
     yield ['asset', { address: to, assetInfo, amount, sourceAmount: amount }];
   }
 
-  /** Pays a tax or a price in the main asset. Dunmore emits no events for an amount of 0. */
+  /** Pays a tax or a price in the main asset. On Dunmore, yields no events for an amount of 0. */
   *pay(amount: string, from: Account, to: string): Iterable<ApplyStep> {
     if (this.generation !== 'dunmore' || !isZero(amount)) {
       yield* this.move(this.mainAsset, amount, from, to);

@@ -59,7 +59,7 @@ export class BodyChecks {
     this.checkField(value, this.baseHelper.isValidAssetType, name, target);
   }
 
-  /** Only checks assets of this chain: those of other chains aren't known here. */
+  /** Only checks assets of this chain. */
   checkLocalAsset(
     { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
     target: string,
@@ -132,7 +132,7 @@ export class BodyChecks {
     return kind;
   }
 
-  /** Only checks items of this chain: those of other chains aren't known here. */
+  /** Only checks items of this chain. */
   checkLocalItem(
     item: Item,
     target: string,
@@ -159,10 +159,7 @@ export class BodyChecks {
     });
   }
 
-  /**
-   * Requires the tax of an entity, which is paid at each change of its owner. Refuses a tax on anything else, unless
-   * `isStrayTolerated`.
-   */
+  /** Requires the tax of an entity. Refuses a tax on anything else, unless `isStrayTolerated`. */
   checkTaxOf(
     item: Pick<Item, 'parentAssetType' | 'taxInformation'>,
     target: string,

@@ -20,7 +20,7 @@ export const compositeTypes = {
         await verifyHeld(this, transaction);
       }
     },
-    /** On the home chain, the code that applies a block also applies each inner transaction, like any other. */
+    /** On the home chain, `BlockUtils` applies each inner transaction, like any other. */
     *changes({ transactions }) {
       if (this.generation !== 'homeChain') yield* transactions;
     },
@@ -58,7 +58,7 @@ export const compositeTypes = {
 /** How deep transactions can be nested. Deeper ones would only cost nodes time. */
 export const MAX_DEPTH = 8;
 
-/** Reads an inner transaction with the model of its type, and refuses one that is nested too deeply. */
+/** Reads an inner transaction with the model of its type. Refuses it if others are nested too deeply inside it. */
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
   const type = checks.transactionCore.getTransactionFactoryFromType(held.type);
   const transaction = held instanceof Transaction ? held : type.init(held, held.asset);
@@ -83,8 +83,8 @@ export async function verifyHeld(
 }
 
 /**
- * Refuses a transaction that would take effect twice, at any depth. The home chain also refuses two answers of one
- * account to the same gift or trust.
+ * Refuses a transaction that is carried twice, at any depth. The home chain also refuses two answers of one account to
+ * the same gift or trust.
  */
 function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: Set<string>): void {
   const remember = (text: string, kind = '') => {

@@ -208,7 +208,7 @@ export function verifyMultiOffer(type: TransactionTypeBase, offer: SeveralForOne
   return sides;
 }
 
-/** An acceptance may leave a holding out, with the amount 0. */
+/** Unlike an offer, an acceptance may list a holding with the amount 0. */
 export function verifyMultiAcceptance(type: TransactionTypeBase, acceptance: SeveralForOne) {
   return verifyEntries(type, acceptance, [checkItem, checkItemRate, checkNoHoldingForItself]);
 }

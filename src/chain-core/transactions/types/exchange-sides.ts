@@ -16,7 +16,7 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { Item, Tax } from './holdings';
 
 /**
- * The offered and the wanted items. In an acceptance, they have the amounts that are taken and paid, except that
+ * The offered and the wanted items. In most acceptances, they have the amounts that are taken and paid.
  * `BE_EXCHANGE_ANY_MULTI` has only the price of a single item.
  */
 export interface Sides {

@@ -192,7 +192,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Accepts an offer, and contains a copy of both its lists. */
+  /** Accepts an offer, and lists the items of both its sides again. */
   BE_EXCHANGE_ANY_MULTI_ALL: {
     ...accepting(sidesOfMultiAll, TAXES),
     async verify(acceptance, body) {
@@ -227,8 +227,8 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
 }
 
 /**
- * Rules for acceptances. The recipient is the account that made the offer. Amounts are those taken and paid, and can be
- * 0: then an offered holding is returned (except on Dunmore), and a wanted item isn't handed over.
+ * Rules for acceptances. The recipient is the account that made the offer. Amounts can be 0: then an offered holding is
+ * returned (except on Dunmore), and a wanted item isn't handed over.
  */
 function accepting<Acceptance>(
   sidesOf: (acceptance: Acceptance) => Sides,

@@ -50,7 +50,7 @@ export const macroTypes = {
       this.checkField(macroId, this.baseHelper.isValidSignature, 'macroId', target, 'transaction signature');
       ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
       this.verifyStorageValue(body, record, target);
-      // This transaction still has the signatures of the template. The ledger compares it with the macro.
+      // The signatures of this transaction don't cover the caller's values. The ledger compares it with the macro.
       if (transaction) await verifyFilledIn(this.transactionCore, takeOut(this, transaction));
     },
     *changes({ macroId, inputs }) {
@@ -118,7 +118,7 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
  * limit, a node needs about 30 ms.
  */
 const MOST_EFFORT = 300_000;
-/** Reading a pattern or a formula takes as long as matching a value of this length. */
+/** Reading a pattern or a formula counts as much as matching a value of this length. */
 const READING = 100;
 
 /**
@@ -145,7 +145,7 @@ function textIn(input: Input, prop: 'pattern' | 'calc'): string {
 }
 
 /**
- * The maximal size of the pattern after its expansion: "a{1000}" becomes a thousand letters. A Unicode class such as
+ * Estimates the size of the pattern after its expansion: "a{1000}" becomes a thousand letters. A Unicode class such as
  * "\pL" counts as 20 letters, because it has hundreds of ranges.
  */
 function writtenOut(pattern: string): number {
@@ -162,8 +162,8 @@ function writtenOut(pattern: string): number {
 // Calls
 
 /**
- * Makes the transaction that a macro call applies: the template with the values of the call. Its signatures are still
- * those of the template. Everything else has passed the checks of its type, so a negative amount is refused.
+ * Makes the transaction that a macro call applies: the template with the values of the call. Its signatures don't cover
+ * these values. Its body has passed the checks of its type, so a negative amount is refused.
  * @param values by the names of the inputs.
  */
 export async function generateTransaction(

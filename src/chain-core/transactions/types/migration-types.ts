@@ -19,8 +19,8 @@ import type { RecordOf, TransactionBody, TypeTable } from './type-rules';
 const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'ImmigrateAssetTransactionFactory');
 
 /**
- * Rules of both migration types. They contain the same certificate, first on the chain that the assets leave, then on
- * the chain where they arrive.
+ * Rules of both migration types. They contain the migration's certificate: `EMIGRATE_ASSET` on the chain that the
+ * amount leaves, `IMMIGRATE_ASSET` on the chain where it arrives.
  */
 const migration = {
   recipient: 'required',
@@ -33,10 +33,10 @@ const migration = {
 
 /**
  * Types about another chain. Each contains a signed certificate. The code that verifies certificates loads at its first
- * use, so wallets never load it.
+ * use, because wallets don't need it.
  */
 export const migrationTypes = {
-  /** The sender takes all assets along, and the sender's account is frozen. */
+  /** The sender takes the whole balance of the main asset along, and the sender's account is frozen. */
   EMIGRATE_ASSET: {
     ...migration,
     otherMagic: 'toMagic',

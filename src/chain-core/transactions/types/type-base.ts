@@ -45,7 +45,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
     } catch (error) {
-      // The checks don't cover all fields, so another field can still have a value of the wrong type.
+      // Not all fields have been checked, so a value can be of the wrong type.
       throw asRefusal(error);
     }
   }
@@ -243,7 +243,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return (asset as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
-  /** Emitted before the events of each transaction in a block. `endDealTransaction` is emitted after them. */
+  /** Announces the events of a transaction in a block. `endDealTransaction` ends them, unless the transaction fails. */
   beginDealTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): unknown {
     const type = 'beginDealTransaction';
     return emitter.emit(type, { type, transaction, applyInfo: undefined });
@@ -255,8 +255,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
 
   /**
    * Returns how much of the asset the transaction moves by the `moved` rule of its type; 0 if the type has none. The
-   * fee, taxes and carried transactions don't count. An acceptance of `BE_EXCHANGE_ANY_MULTI` counts only the price of
-   * a single item.
+   * fee, taxes and carried transactions don't count. Of the payment in `BE_EXCHANGE_ANY_MULTI`, only the price of a
+   * single item counts.
    */
   getMoveAmount(
     transaction: TransactionOf<Key>,

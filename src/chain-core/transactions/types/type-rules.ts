@@ -23,7 +23,7 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   readonly frozenReason?: FrozenReason;
   /** Yields the changes of the transaction, without the fee. */
   changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<Change>;
-  /** Returns the amounts that the transaction moves, without the fee. */
+  /** Returns the amounts that `getMoveAmount` counts. */
   moved?(record: ModelOf<Key>): readonly AssetAmount[];
 }
 

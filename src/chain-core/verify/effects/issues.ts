@@ -182,7 +182,7 @@ async function checkManager(judgment: Judgment, address: string): Promise<void> 
   ensure(!account || !helper.isFrozen(account), 'ACCOUNT_FROZEN', { address, errorId });
 }
 
-// Records of location names. Strangers choose the values, and one may be "constructor".
+// Records of location names
 
 type Records = LocationName['records'];
 

@@ -9,8 +9,8 @@ import type { Judgment } from '../judgment';
 import type { Effect } from './effect';
 
 /**
- * DApp ids, location names, entities and certificates are issued, frozen, released and handed over in the same way. The
- * kinds differ in their tests, and in the order of the tests, which decides the refusal that callers see.
+ * DApp ids, location names, entities and certificates are frozen, released and handed over in the same way. The kinds
+ * differ in their tests, and in the order of the tests, which decides the refusal that callers see.
  */
 interface Kind {
   readonly lookup: 'getDApp' | 'getLocationName' | 'getEntity' | 'getCertificate';

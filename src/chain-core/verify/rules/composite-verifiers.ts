@@ -7,7 +7,7 @@ import { findAnswered } from './answers';
 import type { VerifierTable } from './verifier-rules';
 
 /**
- * Transactions that carry others. Each carried one is judged like any other, after the fee of the outer one and with
+ * Transactions that contain others. Each carried one is judged like any other, after the fee of the outer one and with
  * the changes of those before it.
  */
 export const compositeVerifiers = {

@@ -33,7 +33,7 @@ const rangeOwners: Readonly<Partial<Record<TransactionTypeKey, string>>> = {
   BE_EXCHANGE_SPECIAL_ASSET: 'teExchangeSpecialAssetTransaction',
 };
 
-/** Offers, which must want something that exists, and acceptances, which must match their offer. */
+/** Offers, and acceptances, which must match their offer. */
 export const exchangeVerifiers = {
   TO_EXCHANGE_ASSET: {
     async subject(offer, judgment) {

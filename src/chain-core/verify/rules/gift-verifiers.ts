@@ -49,7 +49,7 @@ const words = {
   GIFT_ANY: { gift: 'giftAny', grab: 'grabAny', names: ['GrabAnyTransaction', 'GiftAnyTransaction'] },
 } as const;
 
-/** Compares a grab with its gift, and checks the signature of the gift's block, on which random shares depend. */
+/** Compares a grab with its gift, and with the signature of the gift's block, on which random shares depend. */
 async function checkGrab(
   judgment: Judgment,
   key: keyof typeof words,

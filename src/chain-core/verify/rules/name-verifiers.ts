@@ -26,7 +26,7 @@ export const nameVerifiers = {
     async subject({ transactionSignature, sourceChainMagic, entityId }, judgment) {
       const { host, book, transaction, verifiers, generation, height } = judgment;
       const { recipientId } = transaction;
-      // If a macro issued the entity, the chain has no transaction with this signature, but the entity knows it.
+      // If a macro issued the entity, the chain may have no transaction with this signature, but the entity knows it.
       const entity = await book.getEntity(sourceChainMagic, entityId);
       if (entity?.issueId === transactionSignature && entity.applyAddress === recipientId) return;
       const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
