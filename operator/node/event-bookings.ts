@@ -39,7 +39,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     const { magic, assetType } = assetInfo;
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
-    // Adds up, because a stake can grow, and all calls of a macro freeze under the same id.
+    // Adds up, because a stake can grow, and so can the deposit for the entities that a macro issues.
     const before = state.frozen.get(address, frozenId, assetType, magic);
     state.frozen.put({
       address,

@@ -318,6 +318,28 @@ it.each(['general', 'homeChain'] as const)(
   },
 );
 
+it.each(['general', 'homeChain'] as const)(
+  'refuses a macro call on a %s chain that would change a trust of its sender',
+  async (generation) => {
+    const { create, chain, verdict, address } = await Story.begin(generation);
+    const trustees = [address('alice'), address('bob'), address('carol')];
+    const record = { ...chain.coins(1000n), trustees, numberOfSignFor: 2 };
+    const template = await create({ key: 'TRUST_ASSET', by: 'alice', to: 'bob', record });
+    await chain.forge(template);
+    const inputs = [{ name: 'sum', keyPath: 'asset.trustAsset.amount', type: MacroInputType.TEXT }];
+    const macro = await create({ key: 'MACRO', by: 'alice', record: { inputs, template } });
+    await chain.forge(macro);
+    const values = { sum: '1' };
+    const transaction =
+      generation === 'homeChain'
+        ? await generateTransaction(chain.node.core.transaction, template, inputs as never, values)
+        : undefined;
+    const call = { macroId: macro.signature, inputs: values, transaction };
+    const refused = await verdict(await create({ key: 'MACRO_CALL', by: 'alice', record: call }));
+    expect(refused).toContain(`frozenId ${template.signature} in blockChain already exist`);
+  },
+);
+
 it('finds a gift by its signature, even if a macro call has made another gift with the same signature', async () => {
   const story = await Story.begin('general');
   const { create, chain } = story;

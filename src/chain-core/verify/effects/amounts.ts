@@ -26,6 +26,14 @@ export const amountEffects = {
     await applyChange(judgment, info, 'frozenAsset');
     const ids = [address, frozenId, assetInfo.assetType];
     const before = await judgment.book.getFrozenAsset(address, frozenId, assetInfo.assetType);
+    // Only stakes and deposits can grow, which never expire. A macro call freezes under the signature of the macro's
+    // template: if that is a trust or a gift, its sender could end it early, or keep it from being paid out.
+    const { MAX_UINT_32_INTEGER: limit } = judgment.verifiers.transactionCore.baseHelper;
+    ensure(!before || before.maxEffectiveHeight >= limit - 1, 'ALREADY_EXIST', {
+      prop: `frozenId ${frozenId}`,
+      target: 'blockChain',
+      errorId: judgment.errorId('TRANSACTION_IN_TRS'),
+    });
     judgment.book.write('getFrozenAsset', ids, {
       sourceChainName: assetInfo.chainName ?? '',
       sourceChainMagic: assetInfo.magic,
