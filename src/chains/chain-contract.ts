@@ -62,7 +62,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Signs a transfer. On internal chains, a missing fee is computed and written into the caller's record. */
   createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
-  /** Whether the chain has a transaction of the sender, in a block or waiting for one. False if it has failed. */
+  /** Whether the chain has the sender's transaction, waiting or in a block. False if the server lists it as failed. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
    * Records what happened to a signed payment. To be called before the payment is sent (as "unknown"), and once there
@@ -157,7 +157,7 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** EVM chains: of several transactions with the same nonce, the chain accepts only one. */
   readonly nonce?: string;
   readonly fee: string;
-  /** Missing if nothing is transferred. */
+  /** The amount of a transfer. Missing for other transactions. */
   readonly amount?: string;
   /** Internal chains: the signature by the pay password. */
   readonly trsSignSignature?: string;
@@ -191,7 +191,7 @@ export interface SentTransaction<Transaction = unknown> {
   readonly note?: ExternalBroadcastDetail;
 }
 
-/** Details of a payment. On EVM chains and Tron, the operator stores them with the signed transaction. */
+/** Details of a payment. On EVM chains and Tron, the wallet server receives them with the signed transaction. */
 export interface ExternalBroadcastDetail {
   from: string;
   to: string;

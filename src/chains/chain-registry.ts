@@ -180,7 +180,7 @@ export abstract class ChainRegistry {
     return isInternalChain(chain);
   }
 
-  /** The chains in the order in which pages list them. */
+  /** The registry's chains, sorted for lists. */
   supportChainList(onlyInternal = false): { chain: CHAIN_NAME; symbol: string }[] {
     const list = [...this.chainConfig_Map.values()]
       .filter(({ chain }) => !onlyInternal || isInternalChain(chain))
@@ -205,7 +205,7 @@ export abstract class ChainRegistry {
     return (await this.toOperatorAddress(a, chain)) === (await this.toOperatorAddress(b, chain));
   }
 
-  /** The operator writes Tron's addresses in hex. */
+  /** Converts an address for requests to the payment server: Tron's into hex. */
   async toOperatorAddress(address: string, chain: string): Promise<string> {
     return chain === CHAIN_NAME.Tron ? this.services.get(chain).addressToHex(address) : address;
   }
@@ -292,9 +292,7 @@ export abstract class ChainRegistry {
     }
   }
 
-  /**
-   * Converts smallest units into units of 8 decimals at most. Further digits are cut, because no page can show them.
-   */
+  /** Converts smallest units into units of 8 decimals at most. Further digits are cut. */
   getMaxDecimalsRangeAmount(units: string, decimals: number | string): string {
     const own = Number(decimals);
     if (!Number.isInteger(own)) throw new Error('decimals not a legal integer');
@@ -361,5 +359,5 @@ export abstract class ChainRegistry {
   }
 }
 
-/** Chains with any priority come before the others. How high the priority is counts only in lists of wallets. */
+/** Chains with any priority come before the others. How high the priority is doesn't matter here. */
 const rankOf = (chain: CHAIN_NAME): number => Number(chainTable[chain].priority === 0);

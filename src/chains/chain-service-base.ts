@@ -38,15 +38,12 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   abstract hasTransactionInBlockById(id: string): Promise<boolean>;
   abstract getAssetTypePendingTrans(address: string, assetType?: string): Promise<ChainTransactionRecord[]>;
 
-  /** The address in the server's form. */
+  /** The address in the form that most of the wallet server's paths expect. */
   protected toServerAddress(address: string): string {
     return address;
   }
 
-  /**
-   * Whether the app knows that nobody has the key of this address. On chains without contracts, it never knows, because
-   * addresses are hashes of keys.
-   */
+  /** Whether the app knows that nobody has the key of this address. On chains without contracts, it never knows. */
   async isDeadEnd(_address: string, _contracts: readonly string[]): Promise<boolean> {
     return false;
   }

@@ -7,9 +7,7 @@ export class CodeUnavailableError extends Error {
   }
 }
 
-/**
- * Loads a part of the app. A failure to load becomes a `CodeUnavailableError`, unlike the errors of the code itself.
- */
+/** Loads a part of the app. Throws a `CodeUnavailableError` if that fails. */
 export const loadCode = <Module>(loading: Promise<Module>): Promise<Module> =>
   loading.catch((error: unknown) => {
     throw new CodeUnavailableError(error);

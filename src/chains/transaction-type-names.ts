@@ -14,8 +14,8 @@ export { PARENT_ASSET_TYPE };
 type CodeTable = Readonly<Partial<Record<TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY', string>>>;
 
 /**
- * The codes of transaction types on all internal chains but those of the home chain's generation. Types that Dunmore
- * lacks are missing.
+ * The codes of transaction types on all internal chains but those of the home chain's generation. Types that the
+ * generation `dunmore` lacks are missing, although the chain Dunmore has them.
  */
 export const BASE_TRANSACTION_TYPE: CodeTable = TransactionTypeCode.dunmore;
 
@@ -26,7 +26,7 @@ export const RAVELIN_TRANSACTION_TYPE: CodeTable = {
   DESTORY_ENTITY: 'DESTORY_ENTITY',
 };
 
-/** Whether `BASE_TRANSACTION_TYPE` applies. The home chain's generation has new codes for most types. */
+/** Whether `BASE_TRANSACTION_TYPE` applies. The home chain's generation has other codes for many types. */
 export function usesBaseTransactionType(chain: string): boolean {
   const row = rowOf(chain);
   return row?.family !== 'internal' || row.generation !== 'homeChain';
@@ -60,7 +60,7 @@ export function displayNameOf(transaction: TransactionJson, chain: string): stri
   return key && displayNames[key];
 }
 
-/** The kind of asset that a transaction names. Undefined if its type names none. */
+/** The kind of asset that a transaction names. Undefined for types that are missing in `parentAssetTypes`. */
 export function getParentAssetType(
   transaction: TransactionJson,
   chain: string,

@@ -49,7 +49,7 @@ export abstract class WalletCompletion {
     await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
   }
 
-  /** Runs one step, unless `stop` was called. A failure is logged, and does not keep the other steps from running. */
+  /** Runs one step, unless `stop` was called. Logs a failure instead of throwing it. */
   protected async step(name: string, run: () => Promise<void>): Promise<void> {
     if (this.stopped) return;
     try {

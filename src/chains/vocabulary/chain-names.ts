@@ -34,7 +34,7 @@ export function isEvmChain(chain: string): chain is EvmChain {
 export const allChains = Object.keys(chainTable) as CHAIN_NAME[];
 export const internalChains = allChains.filter(isInternalChain);
 
-/** The chain that comes first in lists of chains and wallets. Its wallets cannot be renamed. */
+/** The chain that `WalletListSortRules` puts first. Its wallets cannot be renamed. */
 export const LEADING_CHAIN = CHAIN_NAME.Ravelin;
 
 /** Chains that an earlier release served; the wallet store removes the identity's wallets there when it upgrades. */

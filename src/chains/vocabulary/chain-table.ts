@@ -1,6 +1,6 @@
 import type { GenerationName } from '#chain-core/model/generation';
 
-/** The public network, the operator's test network and a self-hosted one. */
+/** The public network, and two for tests. On internal chains, "dev" is the operator's and "self" a self-hosted one. */
 export type ChainNetwork = 'pub' | 'dev' | 'self';
 
 interface ChainColumns {
@@ -28,11 +28,11 @@ interface ChainColumns {
   readonly color: { readonly value: string; readonly classes: string } | null;
   /** Whether the main asset has an icon of its own. */
   readonly hasIcon: boolean;
-  /** The usual name of new wallets on the chain, if it is not the main asset's. */
+  /** How the app's names for new wallets begin, if not with the main asset's symbol. */
   readonly walletName: string | null;
   /**
-   * Position of the chain's wallets in lists, after those of `LEADING_CHAIN`: the highest number first, equal ones by
-   * the chains' names.
+   * For sorting: chains above 0 come before the others, but after `LEADING_CHAIN`. The wallet store also puts higher
+   * numbers first.
    */
   readonly priority: number;
   /** The registries that offer the chain: both, or only `ChainV2Service`. */

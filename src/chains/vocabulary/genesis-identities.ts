@@ -4,7 +4,7 @@ import { chainTable, type ChainNetwork, type InternalChainRow } from './chain-ta
 
 export type { ChainNetwork, InternalChain };
 
-/** The parts of a chain's genesis document that pages need before it is loaded. */
+/** The parts of a chain's genesis document that the app knows without loading the document. */
 export interface GenesisIdentity {
   /** The chain's own name, which appears in capitals in the types of its transactions. */
   readonly chainName: string;

@@ -34,7 +34,7 @@ const publicTokens: readonly KnownToken[] = [
   token('Tron', 'USDC', 6, 'TEkxiTehnzSmSe2XqrBj4w32RUN966rdz8'),
 ];
 
-/** Tokens on the operator's test networks. */
+/** Tokens on the test networks. */
 const testTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xCC1f3B86887F761f9db9d286B5B1de2e3AA5f494'),
   token('Ethereum', 'USDC', 6, '0x8D4b3066bD16898c354C386861C067E1c07aacD9'),
@@ -43,7 +43,7 @@ const testTokens: readonly KnownToken[] = [
   token('Tron', 'USDT', 6, 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92'),
 ];
 
-/** Tokens that the app knows by their contracts. Their symbols and decimals come from here, whatever a server says. */
+/** Tokens that the app knows by their contracts, with their true symbols and decimals. */
 const knownTokens = [...publicTokens, ...testTokens];
 
 /** The known tokens of a chain's network. */
@@ -63,13 +63,13 @@ export function isSameContract(chain: string, one = '', other = ''): boolean {
   return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
-/** The known contracts on all chains of a chain's family. Nobody has a key for their addresses on any of them. */
+/** For an EVM chain, the known contracts on all EVM chains, otherwise those on Tron. Nobody has keys for them. */
 export const knownContracts = (chain: string): string[] =>
   knownTokens
     .filter((token) => isEvmChain(token.chain) === isEvmChain(chain))
     .map(({ contract }) => contract);
 
-/** Whether a chain's main asset or a known token has this name. */
+/** Whether a known token, or the main asset of a public network, has this name. */
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
@@ -79,7 +79,7 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. If the token's name has characters beyond ASCII and letters that look Latin, returns this name as users see it.
+ * there. Otherwise, returns the token's normalised name if it has characters beyond ASCII and letters that look Latin.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;
@@ -92,7 +92,7 @@ export function namesakeOf(chain: string, contract: string, name: string): strin
 /** Letters of alphabets with upper and lower case, such as Greek and Cyrillic, and of Lisu, which look like capitals. */
 const LATIN_LOOK = /[\p{Lu}\p{Ll}\p{Script=Lisu}]/u;
 
-/** The letters and digits of a name, with one sign for those that look alike. */
+/** The letters and digits of a name, with one sign for some that look alike, such as 0 and O. */
 const looksOf = (name: string): string =>
   name
     .normalize('NFKD')

@@ -89,13 +89,13 @@ export interface PaymentOrderRecord {
   /** The user's payment; withdrawals have none. */
   readonly fromTxInfo?: OrderTxInfo;
   readonly toTxInfo?: OrderTxInfo;
-  // A recharge credits several assets. The operator sends them as a list, by their symbols, or in both forms.
+  // A recharge may credit several assets. The operator sends them as a list, by their symbols, or in both forms.
   readonly toTxInfoArray?: readonly OrderTxInfo[];
   readonly toTxInfos?: Readonly<Record<string, Pick<OrderTxInfo, 'chainName' | 'address' | 'txHash'>>>;
   /** In the received asset, but always in units of 8 decimals. */
   readonly redemptionFee?: string;
 
-  // Mostly in an order's details: how much one paid unit gives, and why the order failed
+  // How much one paid unit gives, and why the order failed
   readonly swapRatio?: string | number;
   readonly redemptionRatio?: string | number;
   readonly orderFailReason?: string;
@@ -251,7 +251,7 @@ export enum ExternalAssetType {
   FIL = 'FIL',
 }
 
-/** The main assets of the outside chains, each by its own name. */
+/** The main assets of `operatorsOutsideChains`, each by its own name. */
 export const ExternalMainAssetType = Object.fromEntries(
   operatorsOutsideChains.map(({ symbol }) => [symbol, symbol]),
 ) as { readonly [Asset in (typeof operatorsOutsideChains)[number]['symbol']]: Asset };

@@ -35,7 +35,7 @@ export class VariableUrl {
 
 const encode = (value: unknown): string => encodeURIComponent(String(value));
 
-/** Sends requests to the operator's wallet server. */
+/** Sends requests to the operator's wallet server, or to another server that the caller names. */
 @Injectable({ providedIn: 'root' })
 export class WalletFetchService {
   private readonly http = inject(FetchService);

@@ -22,8 +22,8 @@ const BLOCK = 16;
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
   /**
-   * Imported keys, because importing costs more than encrypting a secret. A key is forgotten together with the array
-   * from which it was made, and replaced if the array's content has changed: callers may reuse the buffer.
+   * Imported keys. A key is forgotten together with the array from which it was made, and replaced if the array's
+   * content has changed: callers may reuse the buffer.
    */
   private readonly keys = new WeakMap<Uint8Array, { digest: Bytes; key: Promise<CryptoKey> }>();
 

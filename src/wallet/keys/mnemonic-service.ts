@@ -34,7 +34,7 @@ export class MnemonicService {
     return mnemonics.findPhraseErrors(phrase);
   }
 
-  /** Throws the first problem of a phrase. */
+  /** Throws the first problem of a phrase, if there is one. */
   async checkMnemonic(phrase: string): Promise<void> {
     const problem = await mnemonics.findPhraseErrors(phrase);
     if (problem) throw new Error(problem);
@@ -57,10 +57,7 @@ export class MnemonicService {
     return mnemonics.wordArrayToPhrase(words);
   }
 
-  /**
-   * The seed of a phrase. The last one is kept, because accounts of one phrase are usually created in a row, and the
-   * seed takes half of the time.
-   */
+  /** The seed of a phrase. The last one is kept, because accounts of one phrase are usually created in a row. */
   private seedOf(mnemonic: string): Promise<string> {
     let last = this.lastSeed?.deref();
     if (last?.mnemonic !== mnemonic) {

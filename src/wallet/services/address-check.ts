@@ -32,7 +32,7 @@ export class AddressCheck {
     return this.found().get(keyOf(shown)) === false;
   }
 
-  /** Whether the check has found nothing wrong with the address. Until then, nobody can copy it. */
+  /** Whether the check has found nothing wrong with the address. */
   isOwn(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === true;
   }

@@ -52,7 +52,7 @@ const ask = async (path: string, query?: { assetType: string }) => {
 };
 const server = { APP_URL: (path: string) => path, get: ask, post: ask };
 
-/** Starts the app's services, without some of the chains. */
+/** Starts the app's services, without the given chains. */
 function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
   const services = rootInjector(
     { provide: Environment, useValue: new AppEnvironment('test') },

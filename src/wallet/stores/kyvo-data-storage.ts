@@ -93,7 +93,7 @@ export class KyvoDataStorage {
     return this.withdrawTimes.values();
   }
 
-  /** How many withdrawals were made today. */
+  /** How many of today's withdrawals this device has counted. */
   async getWithdrawTimes(inviteCode: string): Promise<number> {
     return (await this.withdrawTimes.get(todayKey(inviteCode))) ?? 0;
   }

@@ -68,7 +68,7 @@ export class WalletDataStorage {
     },
     this.logger,
   );
-  /** Resolves when the upgrade has ended, even if it has failed. Most accesses to wallet records wait for it. */
+  /** Resolves after the upgrade of the tables, even if it has failed. Most accesses to wallet records wait for it. */
   private readonly upgraded = this.upgrade();
 
   constructor(
@@ -79,7 +79,7 @@ export class WalletDataStorage {
   ) {}
 
   /**
-   * Stores a new identity wallet with its wallets and keys on every chain, and deletes wallets that were left behind.
+   * Stores a new identity wallet with its chain wallets and their keys, and deletes wallets that were left behind.
    * Throws if there is an identity wallet. Writes all records in one step: otherwise, an interruption or another tab
    * could leave the phrase of one wallet beside the addresses of another.
    */
@@ -124,7 +124,7 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Changes the identity wallet. Imported wallets that share its password get the new password and its hint. */
+  /** Changes the identity wallet. Imported wallets with a copy of its password hash get the new hash and the hint. */
   private async updateWalleter(changed: Partial<Walleter>): Promise<void> {
     const { password, passwordTips } = changed;
     await this.database.write([this.walleters.name, this.notMainWallets.name], async (transaction) => {

@@ -43,7 +43,7 @@ export interface NotMainWallet extends WalletEntry {
   password: PasswordHash;
   passwordTips?: string;
   importType: WalletImportType;
-  /** The mnemonic or private key that was imported. */
+  /** The wallet's mnemonic or private key. */
   importPhrase: string;
   coinId: string;
   skipBackup?: boolean;
@@ -80,7 +80,7 @@ export interface SentPayment {
   readonly receiver: string;
   /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
-  /** Whether the server has accepted the payment, or an order with it. Missing until the server has answered. */
+  /** True once the payment is accepted, alone or with an order, or handed to another app. Missing while unanswered. */
   readonly isTaken?: boolean;
   /**
    * Whether the app asks no more questions while the chain doesn't show this payment: the user has already paid again,
@@ -117,7 +117,7 @@ export interface ChainTokenDetail {
   chain: string;
   assetType: string;
   logoUrl: string;
-  /** The issuer's address. */
+  /** The address of the issuer or contract. */
   applyAddress: string;
   publishTime: number;
   issuedAssetPrealnum: string;
@@ -148,7 +148,7 @@ export interface ChainAddressBook {
   remarks: string;
 }
 
-/** The signed authorisation of one address for this device. */
+/** The authorisation of one address for this device. On Bitcoin, the signature is empty. */
 export interface ChainAuthInfo {
   readonly chainId: string;
   readonly address: string;
