@@ -1,4 +1,5 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
+import { SecretPage } from '#pages/shared/secret-page';
 import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController, type NoQuery } from '#shell/framework/navigation';
@@ -136,8 +137,10 @@ export class RequestDesk {
       path === WALLET_AUTHORIZE_PATH.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
-    // A new page would close every sheet and dialog, so wait until the user has finished.
-    while (this.overlays.top || isAtWork(this.document)) await sleep(300);
+    // A new page would close every sheet and dialog, so wait until the user has finished. It would also cover a page with
+    // a secret, which could then not close when the user leaves the app.
+    while (this.overlays.top || isAtWork(this.document) || this.nav.instance instanceof SecretPage)
+      await sleep(300);
     this.shown = { eventId, app, query, signatures };
     await this.nav.routeTo(`${path}/${Date.now()}`);
     // A guard may have opened another page instead. Waiting for the request's page would then block all later requests.
