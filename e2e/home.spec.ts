@@ -5,6 +5,7 @@ import { enterPassword, leaveFor, signIn } from './support/locked-wallet';
 import { giveAssets } from './support/many-assets';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { openMintTab } from './support/order-form';
+import { openPhrase } from './support/phrase-page';
 import { pullDown, pullUntil } from './support/touch';
 
 test.use({
@@ -215,6 +216,12 @@ test('says when it cannot reach the server, and recovers by itself', async ({ pa
 
 test('restarts in the chosen language, without asking for the password this time', async ({ page }) => {
   await createWallet(page);
+  await openPhrase(page);
+  await page.getByRole('button', { name: 'Copy The Mnemonic' }).click();
+  await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
+  await page.goBack();
+  await page.goBack();
+  await page.goBack();
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Language' }).click();
   await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
@@ -222,6 +229,7 @@ test('restarts in the chosen language, without asking for the password this time
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hant');
   await expect(home(page)).toContainText('此錢包尚未備份');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('');
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
 });

@@ -1,3 +1,4 @@
+import { takeBackSecret } from '#shell/device/clipboard';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { sleep } from '#toolkit/deferred';
@@ -42,5 +43,7 @@ async function offerRestart(dialogs: StandardDialogs): Promise<void> {
     bodyMessage: $localize`:@@shell.restartText:This page can only be opened after a restart.`,
     confirmText: $localize`:@@shell.restart:Restart`,
   });
-  if (isAccepted) location.reload();
+  if (!isAccepted) return;
+  await takeBackSecret(); // the restart also ends the timer that does this
+  location.reload();
 }
