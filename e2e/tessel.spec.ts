@@ -466,8 +466,17 @@ test('a request of another app waits while a payment is sent, and while a phrase
   await page.goBack();
   await expect(page.getByTestId('wallet')).toBeVisible();
 
+  // The same holds for a request that comes while the app is locked above the phrase, after a laptop's sleep.
   await openPhrase(page);
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 61_000;
+  });
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
   const second = host.ask('/wallet/authorize/address');
+  await page.waitForTimeout(1_000);
+  await enterPassword(page, PASSWORD);
+  await expect(page.locator('w-mnemonics-backup-page')).toBeVisible();
   await page.waitForTimeout(1_000);
   await expect(addressPage(page)).toHaveCount(0);
   await page.goBack();
