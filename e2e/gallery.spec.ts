@@ -3,6 +3,7 @@ import type { CssRuleHolder, CssStyleSheet } from '#shell/framework/style-sheets
 import { SAMPLES_PORT } from '../playwright.config';
 import { holdWork } from './support/held-work';
 import type { SampleNav } from './support/sample-nav';
+import { pullDown } from './support/touch';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
@@ -102,6 +103,21 @@ test('a covered list loads no more entries until it is visible again', async ({ 
   expect(await count()).toBe(15);
   await page.evaluate(() => lists.nav.back());
   await expect.poll(count).toBe(45);
+});
+
+test('a list fills the screen again when the window becomes taller, and after a refresh', async ({
+  page,
+}) => {
+  await open(page, 'lists');
+  await expect(page.getByRole('listitem')).toHaveCount(15);
+  await page.evaluate(() => (lists.loads = 10)); // the second load would fail
+  await page.waitForTimeout(200); // the list has noticed that it has enough entries
+  await page.setViewportSize({ width: 390, height: 1500 });
+  await expect(page.getByRole('listitem')).toHaveCount(30);
+
+  await pullDown(page);
+  await expect(page.getByText('Transfer 0.1')).toBeVisible();
+  await expect(page.getByRole('listitem')).toHaveCount(30);
 });
 
 test('pulling the list down refreshes it', async ({ page }) => {

@@ -87,10 +87,38 @@ test('recovers from files that are missing for a moment, or were replaced by a n
   const restore = await missing('**/*.js');
   const create = page.locator('w-mnemonic-page footer button').first();
   await create.click();
-  await expect(page.getByRole('dialog')).toContainText('Ravelin has been updated');
+  await expect(page.getByRole('dialog')).toContainText('can only be opened after a restart');
   await restore();
   await page.getByRole('dialog').getByRole('button', { name: 'Restart' }).click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
+  await create.click();
+  await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
+});
+
+test('offers a restart if a page cannot be loaded again: some browsers never request a lost file again', async ({
+  page,
+  context,
+}) => {
+  await page.goto('/');
+  await expectLocale(page, 'en-US');
+  await page.waitForLoadState('networkidle');
+  await context.route('**/*.js', (route) => route.abort());
+  const create = page.locator('w-mnemonic-page footer button').first();
+  const dialog = page.getByRole('dialog');
+  await context.route('**/metadata.json', (route) => route.abort());
+  for (let time = 0; time < 2; time++) {
+    await create.click();
+    await expect(page.getByText('Please check your connection')).toBeVisible();
+    await expect(page.getByText('Please check your connection')).toBeHidden();
+  }
+  await expect(dialog).toHaveCount(0);
+
+  await context.unroute('**/metadata.json');
+  await create.click();
+  await expect(dialog).toContainText('can only be opened after a restart');
+  await context.unroute('**/*.js');
+  await dialog.getByRole('button', { name: 'Restart' }).click();
+  await expect(dialog).toHaveCount(0);
   await create.click();
   await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
 });

@@ -5,6 +5,7 @@ import { enterPassword, leaveFor, signIn } from './support/locked-wallet';
 import { giveAssets } from './support/many-assets';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { openMintTab } from './support/order-form';
+import { openPhrase } from './support/phrase-page';
 import { pullDown, pullUntil } from './support/touch';
 
 test.use({
@@ -215,6 +216,12 @@ test('says when it cannot reach the server, and recovers by itself', async ({ pa
 
 test('restarts in the chosen language, without asking for the password this time', async ({ page }) => {
   await createWallet(page);
+  await openPhrase(page);
+  await page.getByRole('button', { name: 'Copy The Mnemonic' }).click();
+  await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
+  await page.goBack();
+  await page.goBack();
+  await page.goBack();
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Language' }).click();
   await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
@@ -222,19 +229,31 @@ test('restarts in the chosen language, without asking for the password this time
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hant');
   await expect(home(page)).toContainText('此錢包尚未備份');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('');
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
 });
 
 test('pays a scanned address from a wallet on a matching chain', async ({ page }) => {
   await createWallet(page);
-  await home(page).getByRole('button', { name: 'Scan' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.locator('w-scanner-page header button').last().click();
   const address = '0x52908400098527886E0F7030069857D2E4169EE7';
   const code = JSON.stringify({ protocal: 'address', address, amount: '0.5', assetType: 'ETH' });
   const buffer = Buffer.from(encodeQR(code, 'gif', { scale: 6 }));
-  await (await chooser).setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer });
+  const scan = async () => {
+    const chooser = page.waitForEvent('filechooser');
+    await page.locator('w-scanner-page').getByRole('button', { name: 'Album' }).click();
+    await (await chooser).setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer });
+  };
+
+  // On a bad line, the album opens all the same, and the user can try again if the picture cannot be read.
+  await page.context().route('**/worker-*.js', (route) => route.abort());
+  await home(page).getByRole('button', { name: 'Scan' }).click();
+  await expect(page.locator('video.shown')).toHaveCount(1);
+  await page.context().route('**/chunk-*.js', () => {});
+  await scan();
+  await page.getByRole('button', { name: 'Scan again' }).click();
+  await page.context().unrouteAll();
+  await scan();
 
   const payers = page.locator('w-home-select-wallet-transation-page');
   await expect(payers.getByRole('listitem')).toHaveText([/BSC/, /ETH/]);

@@ -17,7 +17,7 @@ import {
   toast,
   walletChoice,
 } from './support/order-form';
-import { pullUntil } from './support/touch';
+import { pullUntil, swipeLeft } from './support/touch';
 
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 
@@ -225,6 +225,23 @@ test('explains each failure clearly, and nothing is lost or paid twice', async (
   await submit(redemption(page)).click();
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await expect(redemption(page)).toContainText('1 ZUSK = 0.9 USDT');
+});
+
+test('a swipe leads from minting to redemption, and from one history to the other', async ({ page }) => {
+  await createWallet(page);
+  await openMintTab(page);
+  const swipe = () =>
+    expect(async () => {
+      await swipeLeft(page);
+      const other = page.locator('w-tab-host').filter({ visible: true }).getByRole('tab').last();
+      await expect(other).toHaveAttribute('aria-selected', 'true', { timeout: 2000 });
+    }).toPass();
+  await page.getByRole('button', { name: 'History' }).click();
+  await expect(page.getByText('No orders yet').first()).toBeInViewport();
+  await swipe();
+  await page.goBack();
+  await expect(mint(page)).toBeInViewport();
+  await swipe();
 });
 
 test('loads a long history page by page, and keeps its position while the user looks at an order', async ({

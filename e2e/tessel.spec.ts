@@ -27,6 +27,7 @@ import {
   switchWallet,
 } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
+import { openPhrase } from './support/phrase-page';
 import { inDatabase } from './support/stored-values';
 import { TesselHost } from './support/tessel-host';
 import { entityRequests, trapRequests } from './support/tessel-requests';
@@ -440,7 +441,9 @@ test('answers each request of an app once: without a wallet, behind the lock, an
   host.stop();
 });
 
-test('a request of another app waits while a payment is sent', async ({ page }) => {
+test('a request of another app waits while a payment is sent, and while a phrase is shown', async ({
+  page,
+}) => {
   const host = await TesselHost.start();
   await createWallet(page, host.page);
   await page.getByTestId('wallet').getByRole('button', { name: 'Transfer' }).click();
@@ -462,5 +465,23 @@ test('a request of another app waits while a payment is sent', async ({ page }) 
   await expect(page.locator('w-home-token-details-page')).toBeVisible();
   await page.goBack();
   await expect(page.getByTestId('wallet')).toBeVisible();
+
+  // The same holds for a request that comes while the app is locked above the phrase, after a laptop's sleep.
+  await openPhrase(page);
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 61_000;
+  });
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  const second = host.ask('/wallet/authorize/address');
+  await page.waitForTimeout(1_000);
+  await enterPassword(page, PASSWORD);
+  await expect(page.locator('w-mnemonics-backup-page')).toBeVisible();
+  await page.waitForTimeout(1_000);
+  await expect(addressPage(page)).toHaveCount(0);
+  await page.goBack();
+  await expect(addressPage(page)).toBeVisible();
+  await page.goBack();
+  expect(await second).toBeNull();
   host.stop();
 });

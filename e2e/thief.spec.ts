@@ -3,26 +3,11 @@ import type { IDBPDatabase } from 'idb';
 import { enterPassword, signIn, switchLock } from './support/locked-wallet';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, replaceAddress } from './support/new-wallet';
 import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
-import { actAsPhone } from './support/phone-bridge';
+import { actAsPhone, sendEvent } from './support/phone-bridge';
+import { askForPhrase, openPhrase } from './support/phrase-page';
 import { inDatabase } from './support/stored-values';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
-
-/** Opens the warning before the phrase, from the tabs. */
-async function askForPhrase(page: Page): Promise<void> {
-  await button(page, 'Manage').click();
-  await button(page, /Identity Wallet/).click();
-  await button(page, /Export Mnemonic/).click();
-  await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
-  await page.getByRole('dialog').getByRole('button', { name: 'Confirm' }).click();
-  await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
-}
-
-async function openPhrase(page: Page): Promise<void> {
-  await askForPhrase(page);
-  await button(page, 'Backup Your Mnemonic Now').click();
-  await expect(button(page, 'Copy The Mnemonic')).toBeVisible();
-}
 
 async function copyPhrase(page: Page): Promise<string> {
   await openPhrase(page);
@@ -102,9 +87,24 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
   await setHidden(page, false);
   await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
+  await page.goBack();
+  await page.goBack();
+
+  // So does the quiz with the same words, also if a dialog covers it. Test builds open one.
+  await openPhrase(page);
+  const quiz = page.locator('w-mnemonic-confirm-backup-page');
+  await expect(async () => {
+    await button(page, 'Confirm Backed Up').click({ timeout: 1000 });
+    await expect(quiz).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await setHidden(page, true);
+  await expect(quiz).toHaveCount(0);
+  await setHidden(page, false);
+  await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
 
   // The app is in the background for 61 seconds, but the device's clock has been set back and shows none of them. The
-  // app locks all the same, and empties the clipboard.
+  // app locks all the same, and empties the clipboard at the next tap.
   expect(await readClipboard(page)).toBe(phrase);
   expect(await countKeysInMemory(page)).toBeGreaterThan(0);
   await setHidden(page, true);
@@ -115,9 +115,9 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await setHidden(page, false);
   const lock = page.locator('w-wallet-sign-in-page');
   await expect(lock).toBeVisible();
-  await expect.poll(() => readClipboard(page)).toBe('');
   await expect.poll(() => countKeysInMemory(page)).toBe(0);
   await enterPassword(page, PASSWORD);
+  await expect.poll(() => readClipboard(page)).toBe('');
   await expect(lock).toHaveCount(0);
   await page.close();
 
@@ -198,15 +198,32 @@ test('refuses a password hint that contains the password', async ({ page }) => {
   await expect(submit).toBeDisabled();
 });
 
-test("a phone keeps the phrase out of its switcher's picture", async ({ page }) => {
+test("a phone keeps the phrase out of its switcher's picture, and out of the clipboard when the app ends", async ({
+  page,
+}) => {
   const calls = await actAsPhone(page);
   await createWallet(page);
   calls.length = 0;
   await openPhrase(page);
   await expect.poll(() => calls).toContain('PrivacyScreen.enable');
+  await button(page, 'Copy The Mnemonic').click();
+  await expect.poll(() => calls).toContain('Clipboard.write');
+
+  // The phone may take the picture when the page with the phrase has already closed.
   calls.length = 0;
-  await page.goBack();
+  await sendEvent(page, 'App.pause');
+  await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
+  await page.waitForTimeout(500);
+  expect(calls).not.toContain('PrivacyScreen.disable');
+  await sendEvent(page, 'App.resume');
   await expect.poll(() => calls).toContain('PrivacyScreen.disable');
+
+  calls.length = 0;
+  await expect(async () => {
+    await sendEvent(page, 'App.backButton', { canGoBack: true });
+    expect(calls).toContain('App.exitApp');
+  }).toPass();
+  expect(calls.filter((call) => /^Clipboard|exitApp/.test(call))).toEqual(['Clipboard.write', 'App.exitApp']);
 });
 
 test('markup that got into a page runs no script, and unknown hosts cannot be reached', async ({ page }) => {

@@ -1,14 +1,20 @@
 import { expect, type Page } from '@playwright/test';
 
-/** A finger pulls the page's list down from its top. */
-export async function pullDown(page: Page): Promise<void> {
-  const touch = await page.context().newCDPSession(page);
-  const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
-    touch.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
-  await finger('touchStart', 300);
-  for (const y of [340, 370, 400]) await finger('touchMove', y);
-  await finger('touchEnd');
+/** A finger touches the page at the first point, moves over the others, and leaves. */
+async function touch(page: Page, ...[start, ...points]: readonly { x: number; y: number }[]): Promise<void> {
+  const screen = await page.context().newCDPSession(page);
+  await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [start!] });
+  for (const point of points)
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [point] });
+  await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
 }
+
+/** A finger pulls the page's list down from its top. */
+export const pullDown = (page: Page) => touch(page, ...[300, 340, 370, 400].map((y) => ({ x: 200, y })));
+
+/** A finger moves the page's content to the left. */
+export const swipeLeft = (page: Page) =>
+  touch(page, ...[350, 320, 270, 220, 170, 120, 70].map((x) => ({ x, y: 400 })));
 
 /**
  * Pulls again and again until the page shows the expected content: a pull joins a running load, whose answer may be

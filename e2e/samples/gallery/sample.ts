@@ -145,10 +145,12 @@ class ListsPage extends PageBase {
     this.entries = [...this.entries, ...more];
   }
 
+  /** Loads the first page again. */
   protected async refresh(): Promise<void> {
     await work();
     this.refreshed++;
-    this.entries = this.entries.map((entry) => entry.replace(/\d+$/, String(this.refreshed)));
+    this.page = 1;
+    this.entries = this.entries.slice(0, 15).map((entry) => entry.replace(/\d+$/, String(this.refreshed)));
   }
 
   constructor() {

@@ -36,7 +36,7 @@ type ShownList = Pick<
     } @else {
       <!-- After "Try again", hasMore changes to true, so that a list too short to scroll goes on loading. -->
       <div
-        class="h-full overflow-x-hidden overflow-y-auto overscroll-contain pb-6"
+        class="h-full overflow-x-hidden overflow-y-auto overscroll-y-contain pb-6"
         wPullToRefresh
         wInfiniteScroll
         [attr.tabindex]="shown.entries().length > 0 ? null : 0"

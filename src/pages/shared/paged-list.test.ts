@@ -33,6 +33,17 @@ it('requests a failed page again, and does not skip it', async () => {
   expect([list.entries(), list.hasMore(), list.failure()]).toEqual([['a', 'b'], false, undefined]);
 });
 
+it('forgets the failure of an earlier list', async () => {
+  const { asked, load } = server();
+  const list = new PagedList(load);
+  list.restart();
+  asked[0]!.fail(new Error('offline'));
+  await settle();
+  expect(list.failure()).toEqual(new Error('offline'));
+  list.restart();
+  expect(list.failure()).toBeUndefined();
+});
+
 it('ignores responses for an earlier list, and shows the loading state for at least 350 ms', async () => {
   const { asked, load } = server();
   const list = new PagedList(load);

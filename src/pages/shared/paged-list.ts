@@ -76,6 +76,7 @@ export class PagedList<Entry, Cursor = number> {
     this.running = undefined;
     this.next.set(undefined);
     this.ready.set(false);
+    this.error.set(undefined);
     this.shown.set([]);
     this.open();
   }

@@ -2,6 +2,7 @@ import { Directive } from '@angular/core';
 import { hideFromSwitcher } from '#shell/device/bars';
 import { PageBase, type PauseReason } from '#shell/framework/bases';
 import { NavBackResult } from '#shell/framework/navigation';
+import { OpenOverlays } from '#shell/framework/overlays';
 
 /**
  * A page that shows a phrase or key, or leads to one. It closes when the app goes to the background (or hides, see
@@ -29,7 +30,9 @@ export abstract class SecretPage extends PageBase {
   protected cover(reasons: ReadonlySet<PauseReason>): void {
     if (!reasons.has('app')) return;
     this.hostElement.style.visibility = 'hidden';
-    this.isLeaving = !this.isOnlyCopy() && this.nav.back() === NavBackResult.wentBack;
+    if (this.isOnlyCopy()) return;
+    this.injector.get(OpenOverlays).closeAll(); // otherwise, `back` would only close the top one
+    this.isLeaving = this.nav.back() === NavBackResult.wentBack;
   }
 
   @PageBase.OnResume()

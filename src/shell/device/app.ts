@@ -3,17 +3,21 @@ import { Capacitor } from '@capacitor/core';
 import { BehaviorSubject, Subject, type Observable } from 'rxjs';
 import { once } from '#toolkit/call-once';
 import { PromiseOut } from '#toolkit/deferred';
+import { takeBackSecret } from './clipboard';
 import { onPhone } from './phone';
 
 export const AppPlugin = {
+  /** Ends the app on a phone. Before that, removes a copied secret, because no timer of the app can do so later. */
   async exitApp(): Promise<void> {
-    if (onPhone) await App.exitApp();
+    if (!onPhone) return;
+    await takeBackSecret();
+    await App.exitApp();
   },
 
   /** Emits at each press of the phone's back button. The value tells whether the web view can go back. */
   getBackButton$: once((): Observable<boolean> => {
     const presses$ = new Subject<boolean>();
-    void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
+    if (onPhone) void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
     return presses$;
   }),
 
@@ -27,11 +31,18 @@ export const AppPlugin = {
     await listener.remove();
   },
 
-  /** Whether the app is in the background. */
+  /**
+   * Whether the app is in the background. In a browser, this needs no plugin: the plugin's code would have to be loaded,
+   * and without it, the app would neither lock nor hide its secrets.
+   */
   getIsPaused$: once(async (): Promise<BehaviorSubject<boolean>> => {
     const paused$ = new BehaviorSubject(false);
-    await App.addListener('pause', () => paused$.next(true));
-    await App.addListener('resume', () => paused$.next(false));
+    if (onPhone) {
+      await App.addListener('pause', () => paused$.next(true));
+      await App.addListener('resume', () => paused$.next(false));
+    } else {
+      document.addEventListener('visibilitychange', () => paused$.next(document.hidden));
+    }
     return paused$;
   }),
 };

@@ -1,8 +1,8 @@
 import { SystemBars, SystemBarsStyle, SystemBarType } from '@capacitor/core';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
 import { registerDevHandle } from '#shell/framework/dev-registry';
 import { once } from '#toolkit/call-once';
-import { DevicePlugin } from './app';
+import { AppPlugin, DevicePlugin } from './app';
 import { onPhone } from './phone';
 
 /** Named after the bar: "Dark" has light text, "Light" dark text. */
@@ -109,7 +109,8 @@ let secretPages = 0;
 
 /**
  * On phones, hides the screen in the app switcher, and on Android in screenshots, too. The screen is shown again when
- * every caller has called the returned function.
+ * every caller has called the returned function, but never in the background: the phone may take its picture for the
+ * switcher after a page has closed.
  */
 export function hideFromSwitcher(): () => void {
   secretPages++;
@@ -122,6 +123,8 @@ export function hideFromSwitcher(): () => void {
 
 async function followSecretPages(): Promise<void> {
   if (!onPhone) return;
+  if (secretPages === 0)
+    await firstValueFrom((await AppPlugin.getIsPaused$()).pipe(filter((isPaused) => !isPaused)));
   const { PrivacyScreen } = await import('@capacitor/privacy-screen');
   await (secretPages > 0 ? PrivacyScreen.enable() : PrivacyScreen.disable());
 }

@@ -1,4 +1,4 @@
-import type { CameraDirection, MediaResult } from '@capacitor/camera';
+import type { CameraDirection, MediaResult, MediaType } from '@capacitor/camera';
 import type { QRCamera } from 'qr/dom.js';
 import { sleep } from '#toolkit/deferred';
 import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
@@ -21,8 +21,29 @@ export const CameraPlugin = {
 };
 
 async function pick(options: { quality: number; allowMultipleSelection?: boolean }): Promise<MediaResult[]> {
+  if (!onPhone) return pickFiles(options.allowMultipleSelection);
   const { Camera } = await import('@capacitor/camera');
   return (await Camera.chooseFromGallery({ ...options, editable: 'no' })).results;
+}
+
+/** Lets the user pick pictures in a browser. Uses no plugin: a browser opens its dialog only right after a tap. */
+function pickFiles(multiple = false): Promise<MediaResult[]> {
+  const input = document.createElement('input');
+  Object.assign(input, { type: 'file', accept: 'image/*', hidden: true, multiple });
+  document.body.append(input); // otherwise, Safari may forget it
+  const picked = new Promise<MediaResult[]>((resolve, reject) => {
+    input.onchange = () =>
+      resolve(
+        Array.from(input.files!, (file) => ({
+          type: 0 satisfies MediaType.Photo,
+          saved: false,
+          webPath: URL.createObjectURL(file),
+        })),
+      );
+    input.oncancel = () => reject(new Error('cancelled'));
+  });
+  input.click();
+  return picked.finally(() => input.remove());
 }
 
 export type ScanFormat = 'QR_CODE';

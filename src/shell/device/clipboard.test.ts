@@ -2,16 +2,28 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { copyText, takeBackSecret } from './clipboard';
 
 let clipboard: string;
-let isInFront: boolean;
+/** How often the browser has asked the user whether the page may write to the clipboard. */
+let questions: number;
+const userActivation = { isActive: false };
+
+/** Taps, and then runs what the tapped button does. */
+async function tap(button?: () => Promise<void>): Promise<void> {
+  userActivation.isActive = true;
+  dispatchEvent(new Event('click'));
+  await button?.();
+  await vi.advanceTimersByTimeAsync(0);
+  userActivation.isActive = false;
+}
 
 beforeEach(() => {
   vi.useFakeTimers();
-  isInFront = true;
+  questions = 0;
   const writeText = async (text: string) => {
-    if (!isInFront) throw new Error('Document is not focused');
-    clipboard = text;
+    if (userActivation.isActive) return void (clipboard = text);
+    questions++;
+    throw new Error('NotAllowedError');
   };
-  vi.stubGlobal('navigator', { clipboard: { writeText } });
+  vi.stubGlobal('navigator', { clipboard: { writeText }, userActivation });
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page));
@@ -21,27 +33,36 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('removes a copied secret after a minute, but no text that was copied later', async () => {
-  await copyText('phrase', true);
+it('removes a copied secret at the first tap after a minute, but no text that was copied later', async () => {
+  await tap(() => copyText('phrase', true));
   await vi.advanceTimersByTimeAsync(59_000);
+  await tap();
   expect(clipboard).toBe('phrase');
   await vi.advanceTimersByTimeAsync(1000);
+  expect([clipboard, questions]).toEqual(['phrase', 0]);
+  await tap();
   expect(clipboard).toBe('');
 
-  await copyText('phrase', true);
-  await copyText('address');
+  await tap(() => copyText('phrase', true));
+  await tap(() => copyText('address'));
   await takeBackSecret();
   await vi.advanceTimersByTimeAsync(60_000);
+  await tap();
+  expect(clipboard).toBe('address');
+
+  // The first tap may itself copy something.
+  await tap(() => copyText('phrase', true));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await tap(() => copyText('address'));
+  await tap();
   expect(clipboard).toBe('address');
 });
 
-it('removes a secret as soon as the browser allows it', async () => {
-  await copyText('phrase', true);
-  isInFront = false;
+it('removes a secret as soon as the browser allows it, also if the browser cannot tell when', async () => {
+  vi.stubGlobal('navigator', { clipboard: navigator.clipboard });
+  await tap(() => copyText('phrase', true));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(clipboard).toBe('phrase');
-  isInFront = true;
-  dispatchEvent(new Event('focus'));
-  await vi.advanceTimersByTimeAsync(0);
+  await tap();
   expect(clipboard).toBe('');
 });

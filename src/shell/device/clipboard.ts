@@ -1,7 +1,8 @@
 import { onPhone } from './phone';
 
 /**
- * Milliseconds for which a copied secret stays in the clipboard, where other apps can read it: long enough to paste it.
+ * Milliseconds for which a copied secret stays in the clipboard at least, where other apps can read it: long enough to
+ * paste it.
  */
 const SECRET_MS = 60_000;
 
@@ -16,17 +17,27 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
   if (isSecret) expiry = setTimeout(() => void takeBackSecret(), SECRET_MS);
 }
 
-/** Removes a copied secret, unless the app has copied something else since. */
+/**
+ * Removes a copied secret, unless the app has copied something else since. In a browser, that may have to wait for the
+ * next tap.
+ */
 export async function takeBackSecret(): Promise<void> {
   if (!holdsSecret) return;
-  try {
-    await write('');
-    holdsSecret = false;
-  } catch {
-    // A browser lets only the page in front write to the clipboard, so wait until the user returns.
-    addEventListener('focus', () => void takeBackSecret(), { once: true });
+  // Without a recent tap, browsers refuse to write, or ask the user for a permission.
+  if (onPhone || navigator.userActivation?.isActive !== false) {
+    try {
+      await write('');
+      holdsSecret = false;
+      return;
+    } catch {
+      // The next tap tries again.
+    }
   }
+  // In the capture phase, this runs before a button that copies something else.
+  addEventListener('click', takeBackAtTap, { once: true, capture: true });
 }
+
+const takeBackAtTap = () => void takeBackSecret();
 
 async function write(text: string): Promise<void> {
   if (!onPhone) return navigator.clipboard.writeText(text);

@@ -347,13 +347,16 @@ export abstract class PageBase extends ComponentBase {
     if (this.isDestroyed) return;
     const reasons = this.pauseReasons$.value;
     const wasPaused = this.isPaused;
-    reasons.add(reason);
+    this.pauseReasons$.next(reasons.add(reason));
     if (!wasPaused) runLifecycleHooks(this, 'ngOnPause', reasons);
   }
 
   ngOnResume(reason: PauseReason): void {
     if (this.isDestroyed) return;
-    if (this.pauseReasons$.value.delete(reason) && !this.isPaused) runLifecycleHooks(this, 'ngOnResume');
+    const reasons = this.pauseReasons$.value;
+    if (!reasons.delete(reason)) return;
+    this.pauseReasons$.next(reasons);
+    if (!this.isPaused) runLifecycleHooks(this, 'ngOnResume');
   }
 
   override ngOnDestroy(): void {

@@ -1,3 +1,4 @@
+import { takeBackSecret } from '#shell/device/clipboard';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { sleep } from '#toolkit/deferred';
@@ -8,29 +9,41 @@ import { isAtWork, singleFlight } from './pacing';
 /** Milliseconds until the next try when not even the first page could be loaded. */
 const RETRY_MS = 5_000;
 
-/** Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened. */
-export const explainMissingPage = singleFlight(async (isFirst: boolean, dialogs: StandardDialogs) => {
-  if (isFirst) setTimeout(() => location.reload(), RETRY_MS);
-  else if (await isReplaced()) return offerRestart(dialogs);
-  void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
-});
+/** The addresses of the pages that could not be loaded since the app started. */
+const missing = new Set<string>();
 
-/** Whether the site has a new version. The files that this page would still load have then been replaced. */
-async function isReplaced(): Promise<boolean> {
+/** Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened. */
+export const explainMissingPage = singleFlight(
+  async (address: string, isFirst: boolean, dialogs: StandardDialogs) => {
+    if (isFirst) setTimeout(() => location.reload(), RETRY_MS);
+    else if (await needsRestart(address)) return offerRestart(dialogs);
+    void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
+  },
+);
+
+/**
+ * Whether the site can be reached, but the page can't be loaded until the app restarts. Either the site has a new
+ * version, without the files that this version would load, or a file was lost before: Chromium requests such a file again
+ * only since version 156.
+ */
+async function needsRestart(address: string): Promise<boolean> {
+  const wasMissing = missing.has(address);
+  missing.add(address);
   const router = new ServiceWorkerChannel();
-  const current = environment.APP_VERSION;
-  const version = await router.tryRequest(['get-version'], () => current, 5_000);
+  const version = await router.tryRequest(['get-version'], () => undefined, 5_000);
   router.destroy();
-  return version !== current;
+  return version !== undefined && (wasMissing || version !== environment.APP_VERSION);
 }
 
 /** Offers to restart the app, after work such as sending a payment has ended. */
 async function offerRestart(dialogs: StandardDialogs): Promise<void> {
   while (isAtWork(document)) await sleep(300);
   const isAccepted = await dialogs.confirm({
-    headerTitle: $localize`:@@shell.newVersion:New version`,
-    bodyMessage: $localize`:@@shell.restartText:Ravelin has been updated. Restart it to open this page.`,
+    headerTitle: $localize`:@@shell.restartTitle:Restart Ravelin?`,
+    bodyMessage: $localize`:@@shell.restartText:This page can only be opened after a restart.`,
     confirmText: $localize`:@@shell.restart:Restart`,
   });
-  if (isAccepted) location.reload();
+  if (!isAccepted) return;
+  await takeBackSecret(); // the restart also ends the timer that does this
+  location.reload();
 }

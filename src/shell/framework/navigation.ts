@@ -363,7 +363,7 @@ export class NavController {
         this.returning = setTimeout(() => this.answerPress(), LONGEST_RETURN_MS);
         return this.isNavigating$.next(true);
       case EventType.NavigationError:
-        void explainMissingPage(!this.history.at(0), this.dialogs);
+        void explainMissingPage(addressOf(event.url), !this.history.at(0), this.dialogs);
         return this.stay();
       case EventType.NavigationSkipped:
         return this.returning ? this.answerPress() : this.settle();

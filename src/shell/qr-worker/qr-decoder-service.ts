@@ -12,16 +12,27 @@ export const LONGEST_SIDE = 4096;
 
 /**
  * Reads QR codes from pictures in a worker, so that the screen does not freeze. The worker starts with the service and
- * stays.
+ * stays. If its code could not be loaded, the next picture starts another one.
  */
 @Injectable({ providedIn: 'root' })
 export class QRCodeDecoderService {
-  private readonly decoder = wrap<QRCodeDecoderWorker>(
-    new Worker(new URL('./qr-decoder.worker', import.meta.url), { type: 'module' }),
-  );
+  private running? = this.start();
 
   /** Reads a code. The pixels move to the worker, so the image is empty afterwards. */
   decodeImageData(imageData: ImageData): Promise<QRCodeDecodeResult> {
-    return this.decoder.decode(imageData);
+    const { decoder, failure } = (this.running ??= this.start());
+    return Promise.race([decoder.decode(imageData), failure]);
+  }
+
+  private start() {
+    const worker = new Worker(new URL('./qr-decoder.worker', import.meta.url), { type: 'module' });
+    const failure = new Promise<never>((_, reject) => {
+      worker.onerror = () => {
+        this.running = undefined;
+        reject(new Error('the worker for QR codes has failed'));
+      };
+    });
+    failure.catch(() => {}); // nobody may be waiting
+    return { decoder: wrap<QRCodeDecoderWorker>(worker), failure };
   }
 }

@@ -7,7 +7,7 @@ export const COPY_MESSAGE = new InjectionToken('copy-message', {
   providedIn: 'root',
   factory: () => ({
     successMsg: $localize`:@@form.copied:Copy success`,
-    secretMsg: $localize`:@@form.secretCopied:Copy success. Keep the app running: it clears the clipboard in a minute, or when you return, even if you have copied something else.`,
+    secretMsg: $localize`:@@form.secretCopied:Copy success. Keep the app running: it clears the clipboard in a minute, or at your first tap after that, even if you have copied something else.`,
     errorMsg: $localize`:@@form.notCopied:Copy failed`,
   }),
 });

@@ -4,6 +4,7 @@ import { DirectiveBase } from '#shell/framework/bases';
 import { nextFrame } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { succeeds } from './list-task';
+import { PullToRefreshDirective } from './pull-to-refresh';
 
 /**
  * Asks for more entries before the user reaches the end of the list:
@@ -36,17 +37,20 @@ export class InfiniteScrollDirective extends DirectiveBase {
     effect((onCleanup) => {
       const element = this.infiniteScrollElement() ?? this.hostElement;
       const scrolls = fromEvent(element, 'scroll', { passive: true }).subscribe(this.checks$);
-      // Also check when the list comes back into view: if it is too short to scroll, no scroll event would load more.
-      const views = new IntersectionObserver(() => this.checks$.next(undefined));
-      views.observe(element);
+      // Also check when the list gets taller or appears again: one that is too short to scroll sends no scroll events.
+      const sizes = new ResizeObserver(() => this.checks$.next(undefined));
+      sizes.observe(element);
       onCleanup(() => {
         scrolls.unsubscribe();
-        views.disconnect();
+        sizes.disconnect();
       });
     });
     effect(() => {
       if (this.hasMore()) void this.check();
     });
+    // A refresh may have replaced all entries by those of the first page.
+    const pulls = inject(PullToRefreshDirective, { optional: true });
+    if (pulls) this.takeUntilDestroy(pulls.loaded$).subscribe(() => void this.check());
   }
 
   /** Whether a load is running. */

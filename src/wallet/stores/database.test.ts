@@ -3,8 +3,9 @@ import 'fake-indexeddb/auto';
 import { openDB } from 'idb';
 import { afterEach, expect, it, vi } from 'vitest';
 import { sleep } from '#toolkit/deferred';
-import { Database } from './database';
+import { Database, isStorageKept } from './database';
 
+vi.mock('#shell/device/phone', () => ({ onPhone: true }));
 afterEach(() => vi.unstubAllGlobals());
 
 /** Creates a database as another release would have left it. */
@@ -27,6 +28,13 @@ it('a window whose release is older than the data reloads once, then reports tha
   // With the new release, the data opens, and the window may reload again at the next update.
   await new Database('newer', 2, []).open();
   expect([reload.mock.calls.length, marks.size]).toEqual([1, 0]);
+});
+
+it('asks phones to keep the data, too, and trusts them if they do not answer', async () => {
+  const persist = vi.fn(async () => false);
+  vi.stubGlobal('navigator', { storage: { persist } });
+  expect(await isStorageKept()).toBe(true);
+  expect(persist).toHaveBeenCalledOnce();
 });
 
 it('names another window that blocks an upgrade, and opens the data once that window is closed', async () => {

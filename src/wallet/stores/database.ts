@@ -4,11 +4,12 @@ import { PromiseOut } from '#toolkit/deferred';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 /**
- * Asks the browser to keep the stored data even if space runs out, and returns whether it will. On phones, returns true
- * without asking.
+ * Asks the system to keep the stored data even if space runs out, and returns whether it will. On phones, returns true
+ * whatever the system answers.
  */
 export async function isStorageKept(): Promise<boolean> {
-  return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
+  const isKept = await navigator.storage?.persist?.().catch(() => false);
+  return onPhone || isKept === true;
 }
 
 /** The data was written by a newer release, which can still read it. */

@@ -7,7 +7,7 @@ import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/l
   imports: [PullToRefreshDirective, PullToRefreshSpinnerComponent],
   template: `
     <div
-      class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-5 pb-[calc(var(--page-safe-area-inset-bottom)+1.5rem)]"
+      class="h-full overflow-x-hidden overflow-y-auto overscroll-y-contain px-5 pb-[calc(var(--page-safe-area-inset-bottom)+1.5rem)]"
       wPullToRefresh
       [emitDistance]="158"
       [maxDistance]="200"

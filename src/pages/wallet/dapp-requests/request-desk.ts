@@ -1,4 +1,5 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
+import { SecretPage } from '#pages/shared/secret-page';
 import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController, type NoQuery } from '#shell/framework/navigation';
@@ -129,6 +130,15 @@ export class RequestDesk {
     return times.length === MOST_REFUSALS && last - times[0]! < MINUTE && Date.now() - last < MINUTE;
   }
 
+  /**
+   * Whether a new page would disturb the user. It would close all sheets and dialogs. It would also cover a page with a
+   * secret, which could then not close when the user leaves the app. While the app is locked, such a page may be below.
+   */
+  private get isUserBusy(): boolean {
+    const { instance, unlocked } = this.nav;
+    return !!(unlocked || this.overlays.top) || isAtWork(this.document) || instance instanceof SecretPage;
+  }
+
   private async show({ eventId, path, query }: WaitingRequest): Promise<void> {
     if (!(await this.wallets.initMainWallet())) return;
     await this.opened.promise;
@@ -136,8 +146,7 @@ export class RequestDesk {
       path === WALLET_AUTHORIZE_PATH.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
-    // A new page would close every sheet and dialog, so wait until the user has finished.
-    while (this.overlays.top || isAtWork(this.document)) await sleep(300);
+    while (this.isUserBusy) await sleep(300);
     this.shown = { eventId, app, query, signatures };
     await this.nav.routeTo(`${path}/${Date.now()}`);
     // A guard may have opened another page instead. Waiting for the request's page would then block all later requests.

@@ -2,9 +2,10 @@ import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@a
 import { NEVER } from 'rxjs';
 import type { NoQuery } from '#shell/framework/navigation';
 import { loadOnce } from '#toolkit/call-once';
-import { showFailure } from '#pages/shared/failures';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { PageBase, type PauseReason } from '#shell/framework/bases';
+import { StandardDialogs } from '#shell/framework/dialogs';
+import { explainMissingPage } from '#shell/framework/missing-page';
 import { whenIdle } from '#shell/framework/pacing';
 import { ThemeStorageDirective } from '#shell/framework/theme-storage';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -86,7 +87,8 @@ export class TabsComponent extends PageBase implements TabShell {
     try {
       (await this.pages[index]!()).updatePageInfo?.(subTab);
     } catch (error) {
-      showFailure(error);
+      this.console.warn(error);
+      await explainMissingPage(this.links[index]!.href, false, this.injectorForceGet(StandardDialogs));
     }
   }
 
