@@ -8,6 +8,7 @@ import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
@@ -78,9 +79,10 @@ export class OrderHistoryComponent extends ComponentBase {
     ];
   }
 
-  protected async gotoDetails(order: PaymentOrderRecord): Promise<void> {
+  protected readonly gotoDetails = singleFlight(async (order: PaymentOrderRecord): Promise<void> => {
     try {
       const detail = await this.kind().getDetail({ orderId: order.orderId });
+      if (this.isDestroyed) return;
       const retry = this.retryOf({ ...order, ...detail });
       this.opened = { order, retry };
       const query = orderDetailQuery(this.kind().title, order, detail, this.chains, !!retry);
@@ -88,7 +90,7 @@ export class OrderHistoryComponent extends ComponentBase {
     } catch (error) {
       showFailure(error);
     }
-  }
+  });
 
   /** The order whose details were opened last, with the function that repeats its failed step. */
   private opened?: { readonly order: PaymentOrderRecord; readonly retry?: Retry };

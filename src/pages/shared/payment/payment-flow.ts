@@ -335,7 +335,7 @@ export class PaymentFlow {
       return true;
     }
     const hasRival = await this.resultOrUndefined(service.hasRival(payment));
-    // A server that refuses the second try may have accepted the first, unless the payment has expired.
+    // A repeated payment has only failed for certain if it has expired, or if another one has taken its nonce.
     const isFinal = hasRival || !isRepeated || (await this.resultOrUndefined(service.isOver(payment)));
     if (isFinal)
       await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
@@ -351,7 +351,7 @@ export class PaymentFlow {
 
   /** Records a payment that another app will send. That app tells its user the result. */
   async noteHandedOver(payment: SignedTransaction): Promise<void> {
-    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'taken'));
+    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'handedOver'));
   }
 
   private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
@@ -403,7 +403,10 @@ export class PaymentFlow {
     return hasArrived ? { state: 'taken' } : undefined;
   }
 
-  /** Sends the payment once. It only counts as refused if the chain doesn't have it. */
+  /**
+   * Sends the payment once. It only counts as refused if the chain doesn't have it, and if nobody can have received it
+   * at an earlier try.
+   */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
     let refusal: unknown;
@@ -424,8 +427,8 @@ export class PaymentFlow {
       return { state: 'unknown' };
     }
     if (!refusal) return { state: 'unknown' };
-    if (!order || !isRepeated) return { state: 'refused', reason: refusal };
-    // The operator may have received the order at an earlier try, and send its payment to the chain later.
+    if (!isRepeated) return { state: 'refused', reason: refusal };
+    // The server may have received the payment at an earlier try, and send it to the chain later.
     showFailure(refusal);
     return { state: 'unknown' };
   }
