@@ -93,7 +93,9 @@ export class SentPaymentStore {
   private async settle(addressKey: AddressKey, arrived: readonly SentPayment[]): Promise<void> {
     const ids = arrived.map(({ txId }) => txId);
     await this.walletStore.updateSentPayments(addressKey, (known) =>
-      known.map((one) => (ids.includes(one.txId) ? { ...one, isTaken: true, isAsked: false, until: undefined } : one)),
+      known.map((one) =>
+        ids.includes(one.txId) ? { ...one, isTaken: true, isAsked: false, until: undefined } : one,
+      ),
     );
   }
 

@@ -306,6 +306,14 @@ test('refuses an order in a token whose decimals differ from those in the wallet
   await expect(prepared).rejects.toThrow('decimals of BTC have changed');
 });
 
+test("refuses to pay with a known token's contract that is stored under another token's name", async () => {
+  const isDeadEnd = async (address: string) => address === contractAddress;
+  const payments = payerOnBinance(8, { isDeadEnd });
+  const fee = payments.feeOf('Binance', 'me', TRANSFER_FEES);
+  const prepared = payments.prepare({ ...payment, assetType: 'WBTC', amount: '3', fee });
+  await expect(prepared).rejects.toThrow('The contract stored for WBTC belongs to another token');
+});
+
 test('estimates the gas for exactly the payment of "all" of a token, and shows the new fee if it rises', async () => {
   const gasPrice = 5_000_000_000n;
   let gasLimit = 240_000n;

@@ -11,7 +11,7 @@ import {
 import type { OutsideChain } from '#chains/chain-configs';
 import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
-import { isSameContract } from '#chains/vocabulary/known-tokens';
+import { isNamedTruly, isSameContract } from '#chains/vocabulary/known-tokens';
 import { showFailure } from '#pages/shared/failures';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -172,6 +172,11 @@ export class PaymentFlow {
         : asset.assetType === assetType,
     );
     const { contractAddress } = order ?? stored ?? {};
+    if (isToken && contractAddress && (await this.isMisnamed(chain, contractAddress, assetType))) {
+      throw new UserFacingError(
+        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Remove ${assetType}:asset: from your token list and add it again`,
+      );
+    }
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
       this.getHoldings(chain, address, assetType, contractAddress),
@@ -224,6 +229,15 @@ export class PaymentFlow {
         status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
       },
     };
+  }
+
+  /**
+   * Whether a known token's contract is stored under another name. A thief of the locked device could have stored it, so
+   * that "3 USDC" would pay 3 WBTC. `isDeadEnd` recognises known contracts in every spelling.
+   */
+  private async isMisnamed(chain: string, contract: string, name: string): Promise<boolean> {
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    return !isNamedTruly(chain, contract, name) && service.isDeadEnd(contract, []);
   }
 
   /**
