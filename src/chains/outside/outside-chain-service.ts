@@ -262,6 +262,10 @@ export abstract class OutsideChainService
   }
 }
 
+/** Whether an answer says anything. About a transaction that it doesn't know, a server may answer {"success": true}. */
+export const hasContent = (answer: unknown): boolean =>
+  answer instanceof Object ? Object.keys(answer).some((field) => field !== 'success') : !!answer;
+
 /** A keyword of at least this length is a contract's address: Tron's have 34 characters, Ethereum's 42. */
 const SHORTEST_ADDRESS = 34;
 
