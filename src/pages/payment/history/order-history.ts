@@ -80,12 +80,14 @@ export class OrderHistoryComponent extends ComponentBase {
   }
 
   protected readonly gotoDetails = singleFlight(async (order: PaymentOrderRecord): Promise<void> => {
+    const kind = this.kind();
     try {
-      const detail = await this.kind().getDetail({ orderId: order.orderId });
-      if (this.isDestroyed) return;
+      const detail = await kind.getDetail({ orderId: order.orderId });
+      // The user may have left the history, or opened the one of another kind.
+      if (this.isDestroyed || kind !== this.kind()) return;
       const retry = this.retryOf({ ...order, ...detail });
       this.opened = { order, retry };
-      const query = orderDetailQuery(this.kind().title, order, detail, this.chains, !!retry);
+      const query = orderDetailQuery(kind.title, order, detail, this.chains, !!retry);
       await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);

@@ -174,7 +174,7 @@ export class PaymentFlow {
     const { contractAddress } = order ?? stored ?? {};
     if (isToken && contractAddress && (await this.isMisnamed(chain, contractAddress, assetType))) {
       throw new UserFacingError(
-        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Remove ${assetType}:asset: from your token list and add it again`,
+        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Remove it from your token list and add it again`,
       );
     }
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
