@@ -228,7 +228,7 @@ test('reports an arrival, and still asks about the other payments to the same re
     ['2', 'Bob', 'unknown'],
     ['3', 'Carol', 'taken'],
   ];
-  const pay = await phoneThat(sent, { 1: now, 2: never, 3: now });
+  const pay = await phoneThat(sent, { 1: never, 2: now, 3: now });
   expect([await pay('Bob'), await pay('Bob')]).toEqual(['arrived', 'open']);
 });
 

@@ -30,7 +30,7 @@ export class SentPaymentStore {
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // An order's payment causes no question: the operator may send it later, and the order's history shows it.
     const isExempt = state === 'ordered';
-    const isTaken = state === 'unknown' ? undefined : isExempt || state === 'taken' || state === 'handedOver';
+    const isTaken = state === 'unknown' ? undefined : ['taken', 'handedOver', 'ordered'].includes(state);
     const doubtEnd = Date.now() + DOUBT_MS;
     const keep = (other: SentPayment): SentPayment | SentPayment[] => {
       if (other.txId === payment.txId) return noted;
