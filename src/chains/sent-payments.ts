@@ -93,9 +93,7 @@ export class SentPaymentStore {
   private async settle(addressKey: AddressKey, arrived: readonly SentPayment[]): Promise<void> {
     const ids = arrived.map(({ txId }) => txId);
     await this.walletStore.updateSentPayments(addressKey, (known) =>
-      known.map((one) =>
-        ids.includes(one.txId) ? { ...one, isTaken: true, isAsked: false, until: undefined } : one,
-      ),
+      known.map((one) => (ids.includes(one.txId) ? { ...one, isTaken: true, until: undefined } : one)),
     );
   }
 
