@@ -363,7 +363,7 @@ export class PaymentFlow {
     throw await this.raiseFee(fee, reason.minFee, chain);
   }
 
-  /** Records a payment that another app will send. That app tells its user the result. */
+  /** Records a payment that another app has received, and may send. That app tells its user the result. */
   async noteHandedOver(payment: SignedTransaction): Promise<void> {
     await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'handedOver'));
   }
@@ -418,8 +418,8 @@ export class PaymentFlow {
   }
 
   /**
-   * Sends the payment once. It only counts as refused if the chain doesn't have it, and if nobody can have received it
-   * at an earlier try.
+   * Sends the payment once. It only counts as refused if the chain doesn't have it. After an earlier try, it must also
+   * have expired, because the server may have received it then.
    */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
@@ -442,7 +442,6 @@ export class PaymentFlow {
     }
     if (!refusal) return { state: 'unknown' };
     if (!isRepeated) return { state: 'refused', reason: refusal };
-    // The server may have received the payment at an earlier try, and send it to the chain later.
     showFailure(refusal);
     return { state: 'unknown' };
   }
