@@ -194,11 +194,11 @@ export abstract class OutsideChainService
     assetSymbol = '',
     decimals = this.config.decimals,
   ): Promise<ChainTransactionRecord[]> {
-    const entries = await this.post<PendingEntry[] | null>('trans/pending', {
+    const entries = await this.post<PendingEntry[] | { readonly success: true } | null>('trans/pending', {
       address: this.toServerAddress(address),
       assetSymbol,
     });
-    return (entries ?? []).map((entry) => ({
+    return (Array.isArray(entries) ? entries : []).map((entry) => ({
       chain: this.chain,
       status: statusOfState(entry.state),
       transaction: entry.extra,
