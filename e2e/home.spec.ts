@@ -147,6 +147,28 @@ test('each window pays from the wallet that it shows', async ({ page, context })
   await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
 });
 
+test('"Forward" opens no history of a wallet that is no longer active: "Transfer" would pay from another one', async ({
+  page,
+}) => {
+  await createWallet(page);
+  const history = page.locator('w-home-token-details-page');
+  await asset(page, 'PWZ').getByRole('button').click();
+  await expect(history).toBeVisible();
+  await page.goBack();
+  await page.goForward();
+  await expect(history).toBeVisible();
+  await page.goBack();
+  await switchWallet(page, 'ETH');
+  const steps: string[] = [];
+  page.on('console', (message) => void (message.text().startsWith('step') && steps.push(message.text())));
+  await page.evaluate(() => addEventListener('popstate', () => console.log('step to', location.pathname)));
+  await page.goForward();
+  await expect
+    .poll(() => steps)
+    .toEqual(['step to /wallet/mnemonic/home-token-details', 'step to /wallet/tabs']);
+  await expect(history).toHaveCount(0);
+});
+
 test('a sheet that was opened while the next page loads closes when that page appears', async ({ page }) => {
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');

@@ -263,7 +263,7 @@ test('loads a long history page by page, and keeps its position while the user l
   const oldest = orders(page).last();
   await oldest.scrollIntoViewIfNeeded();
   await expect(oldest).toContainText('11 USDT');
-  await oldest.getByRole('button').first().click();
+  await oldest.getByRole('button').first().dblclick();
   const hash = detail(page).locator('ky-list-item').filter({ hasText: 'Transaction Hash(Binance-USDT)' });
   await hash.getByRole('button', { name: 'Copy' }).click();
   const copied = await page.evaluate(() => navigator.clipboard.readText());

@@ -92,7 +92,13 @@ describe.each([44, 49, 84, 86])('from an address of purpose %i', (purpose) => {
     await service.broadcast(transaction);
     const after = BigInt(await service.getAddressBalance(address, true));
     expect(before - after).toBe(BigInt(amount) + BigInt(fee));
-    expect(await service.hasTransactionInBlockById(txId)).toBe(true);
+    const isKnown = async () => [
+      await service.hasArrived(address, txId),
+      await service.hasTransactionInBlockById(txId),
+    ];
+    expect(await isKnown()).toEqual([true, false]);
+    chain.forge(Date.now());
+    expect(await isKnown()).toEqual([true, true]);
     await expect(service.broadcast(transaction)).resolves.toBe(true); // sent again, it changes nothing
   });
 
@@ -137,6 +143,23 @@ test('the chain refuses a transaction that was changed after signing, or spends 
   expect(await service.getUtxos(address)).toHaveLength(2);
 });
 
+test('a transaction that the indexer does not know has not arrived, and a refusal names its reason', async () => {
+  const { address, service, pay } = await wallet(84, [100_000]);
+  const { transaction, txId } = await pay(50_000);
+  const isKnown = () =>
+    Promise.all([service.hasArrived(address, txId), service.hasTransactionInBlockById(txId)]);
+  expect(await isKnown()).toEqual([false, false]);
+  for (const answer of [{ success: true }, { error: `Transaction '${txId}' not found` }]) {
+    lies = { tx: () => answer };
+    await service.broadcast(transaction);
+    expect(await isKnown()).toEqual([false, false]);
+  }
+  lies = { tx: () => ({ error: 'busy' }) };
+  await expect(isKnown()).rejects.toThrow('busy');
+  lies = { sendtx: () => ({ error: { message: '-26: dust' } }) };
+  await expect(service.broadcast(transaction)).rejects.toThrow('-26: dust');
+});
+
 test('refuses to pay at an impossible fee rate, and asks for the fee rate again after ten minutes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { service, pay } = await wallet(84, [100_000]);
@@ -175,6 +198,13 @@ test('the history shows sender and receiver, page by page', async () => {
   const beyond = { address: payer.address, page: 3, pageSize: 1 };
   expect(await payer.service.getAssetTypeTrans(beyond)).toEqual({ list: [], hasMore: false });
   expect((await pageOf(payee.address)).list).toMatchObject([{ ...entry, status: CONFIRM }]);
+  const note = { addresses: ['OP_RETURN (hello)'], isAddress: false, value: '0' };
+  lies = {
+    address: ({ transactions: [first] }: { transactions: { vout: object[] }[] }) => ({
+      transactions: [{ ...first, vout: [note, ...first.vout] }],
+    }),
+  };
+  expect((await pageOf(payer.address)).list).toMatchObject([entry]);
 });
 
 test('refuses a wrong address on the device, before it asks a server', async () => {

@@ -167,13 +167,14 @@ export interface CreatedTransaction<Transaction = unknown> {
 
 /**
  * What the app knows about a signed transaction:
- * - "taken": the server has accepted it, the chain shows it, or another app will send it.
+ * - "taken": the server has accepted it, or the chain shows it.
+ * - "handedOver": another app has received it, and may send it.
  * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
  * - "unknown": nobody has answered yet.
  * - "refused": the server has refused it, but may still carry it out.
  * - "replaced": another transaction with the same nonce has taken its place.
  */
-export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
+export type DeliveryState = 'taken' | 'handedOver' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
 /**
  * The state of an earlier payment, if the user has to know it before paying again:

@@ -54,6 +54,9 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
   ['that was refused, and made', [['1', 'Bob', 'refused']], { 1: now }, 'arrived'],
   ['that nobody answered', [['1', 'Bob', 'unknown']], { 1: never }, 'open'],
   ['to the same address in other letters', [['1', 'BOB', 'taken']], { 1: never }, 'open'],
+  ['to the same address, written with "0x"', [['1', '0xBob', 'taken']], { 1: never }, 'open'],
+  ['that another app has sent', [['1', 'Bob', 'handedOver']], { 1: soon }, undefined],
+  ['that another app has, but did not send', [['1', 'Bob', 'handedOver']], { 1: never }, 'open'],
   ['to somebody else that nobody answered', [['1', 'Carol', 'unknown']], { 1: never }, 'openElsewhere'],
   ['to somebody else that was refused', [['1', 'Carol', 'refused']], { 1: never }, undefined],
   ['to somebody else that was taken', [['1', 'Carol', 'taken']], { 1: never }, undefined],
@@ -152,6 +155,24 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     undefined,
   ],
   [
+    'in whose place an order was taken whose payment was not sent',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['2', 'Carol', 'ordered', '5'],
+    ],
+    { 1: now, 2: never },
+    'arrived',
+  ],
+  [
+    'in whose place another app has one that it did not send',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['2', 'Carol', 'handedOver', '5'],
+    ],
+    { 1: now, 2: never },
+    'arrived',
+  ],
+  [
     'that another phone has replaced',
     [
       ['1', 'Bob', 'unknown', '5'],
@@ -199,6 +220,16 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
   ],
 ])('on EVM chains, asks the right question after a payment %s', async (_, sent, shown, asked) => {
   expect(await (await phoneThat(sent, shown))('Bob', '6')).toBe(asked);
+});
+
+test('reports an arrival, and still asks about the other payments to the same receiver', async () => {
+  const sent: Sent[] = [
+    ['1', 'Bob', 'unknown'],
+    ['2', 'Bob', 'unknown'],
+    ['3', 'Carol', 'taken'],
+  ];
+  const pay = await phoneThat(sent, { 1: never, 2: now, 3: now });
+  expect([await pay('Bob'), await pay('Bob')]).toEqual(['arrived', 'open']);
 });
 
 test('asks about a refused payment for a day, about an unanswered one for ever, and reports an arrival until its receiver is paid again', async () => {

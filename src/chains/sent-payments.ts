@@ -23,18 +23,20 @@ export class SentPaymentStore {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /**
-   * Records what happened to a payment. An accepted payment replaces accepted ones to the same receiver, and all those
-   * with the same nonce. Other payments to this receiver are kept for a day, and reported only if they arrive.
+   * Records what happened to a payment. One that the server, the operator or another app has accepted replaces such
+   * payments to the same receiver. Other payments to this receiver are kept for a day, and reported only if they arrive.
+   * Payments with the same nonce are only removed if the server has accepted this one.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // An order's payment causes no question: the operator may send it later, and the order's history shows it.
     const isExempt = state === 'ordered';
-    const isTaken = state === 'unknown' ? undefined : isExempt || state === 'taken';
+    const isTaken = state === 'unknown' ? undefined : ['taken', 'handedOver', 'ordered'].includes(state);
     const doubtEnd = Date.now() + DOUBT_MS;
     const keep = (other: SentPayment): SentPayment | SentPayment[] => {
       if (other.txId === payment.txId) return noted;
       if (!isTaken) return other;
-      if (excludes(other, payment)) return [];
+      // Other apps and the operator may never send their payment. The one with the same nonce can then be carried out.
+      if (excludes(other, payment)) return state === 'taken' ? [] : other;
       if (!hasReceiver(other, payment.receiver)) return other;
       return other.isTaken ? [] : { ...other, isAsked: true, until: doubtEnd };
     };
@@ -82,9 +84,17 @@ export class SentPaymentStore {
       if (answer && !isLastLook) continue;
       // Settle only arrivals at this receiver. Those at others are reported again before the next payment to them.
       const settled = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
-      for (const one of settled) await this.note(addressKey, one, 'taken');
+      if (settled.length) await this.settle(addressKey, settled);
       return answer;
     }
+  }
+
+  /** Records that payments have arrived. This says nothing about others to the same receiver. */
+  private async settle(addressKey: AddressKey, arrived: readonly SentPayment[]): Promise<void> {
+    const ids = arrived.map(({ txId }) => txId);
+    await this.walletStore.updateSentPayments(addressKey, (known) =>
+      known.map((one) => (ids.includes(one.txId) ? { ...one, isTaken: true, until: undefined } : one)),
+    );
   }
 
   /** The recorded payments of an address. Empty if the address is not stored. */
@@ -94,8 +104,11 @@ export class SentPaymentStore {
   }
 }
 
-const hasReceiver = (payment: SentPayment, receiver: string): boolean =>
-  payment.receiver.toLowerCase() === receiver.toLowerCase();
+/** Addresses of EVM chains can be typed with or without "0x", and in upper or lower case. */
+const hasReceiver = (payment: SentPayment, receiver: string): boolean => {
+  const [one, other] = [payment.receiver, receiver].map((text) => text.toLowerCase().replace(/^0x/, ''));
+  return one === other;
+};
 
 /** Whether at most one of the two payments can be carried out. */
 const excludes = (one: SentPayment, other: SentPayment): boolean =>

@@ -43,8 +43,10 @@ export interface BitcoinHistoryEntry {
 }
 
 interface BitcoinEnd {
-  /** Missing for outputs that are no payment. */
+  /** Missing for some outputs that are no payment. For others, the indexer names their kind, such as "OP_RETURN (…)". */
   readonly addresses?: readonly string[] | null;
+  /** False if `addresses` contains no address. */
+  readonly isAddress?: boolean;
   readonly value?: string;
 }
 
@@ -176,8 +178,8 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   async broadcast(hex: string): Promise<true> {
-    const { error } = await this.ask<{ error?: string }>('sendSignedTransaction', { hex });
-    if (error) throw new Error(error);
+    const { error } = await this.ask<{ error?: IndexerError }>('sendSignedTransaction', { hex });
+    if (error) throw new Error(textOf(error));
     return true;
   }
 
@@ -188,7 +190,25 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   async hasTransactionInBlockById(txid: string): Promise<boolean> {
-    return !!(await this.ask('getTransactionByTxHash', { txid }));
+    return ((await this.heightOf(txid)) ?? 0) > 0;
+  }
+
+  /** The indexer also knows waiting transactions, which have no list of their own. */
+  override async hasArrived(_sendAddress: string, txid: string): Promise<boolean> {
+    return (await this.heightOf(txid)) !== undefined;
+  }
+
+  /** The height of a transaction's block, or -1 while it waits for one. Undefined if the indexer doesn't know it. */
+  private async heightOf(txid: string): Promise<number | undefined> {
+    type Answer = Partial<BitcoinHistoryEntry> & { readonly error?: IndexerError };
+    try {
+      const { error, blockHeight } = await this.ask<Answer>('getTransactionByTxHash', { txid });
+      if (error) throw new Error(textOf(error));
+      return blockHeight;
+    } catch (error) {
+      if (/not found/i.test(String(error))) return undefined;
+      throw error;
+    }
   }
 
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<BitcoinHistoryEntry>> {
@@ -242,11 +262,18 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 }
 
+/** Some versions of the indexer send the text alone. */
+type IndexerError = string | { readonly message: string };
+
+const textOf = (error: IndexerError): string => (typeof error === 'string' ? error : error.message);
+
 /** Payer, receiver and amount, as the owner of an address sees them. Change that returns to the payer doesn't count. */
 function partiesOf({ vin, vout }: BitcoinHistoryEntry, address: string) {
   const isOwn = ({ addresses }: BitcoinEnd) => !!addresses?.includes(address);
   const sentByOwner = vin.some(isOwn);
-  const others = vout.filter((output) => !isOwn(output) && output.addresses?.length);
+  const others = vout.filter(
+    (output) => !isOwn(output) && output.isAddress !== false && output.addresses?.length,
+  );
   const paid = sentByOwner ? others : vout.filter(isOwn);
   return {
     senderId: sentByOwner ? address : (vin[0]?.addresses?.[0] ?? ''),

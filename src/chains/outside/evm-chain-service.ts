@@ -14,7 +14,7 @@ import {
 } from '../chain-contract';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
 import { chainTable } from '../vocabulary/chain-table';
-import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
+import { hasContent, OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 
 /** What a transfer moves: the main asset or a token. */
@@ -194,7 +194,7 @@ abstract class EvmChainService extends OutsideChainService {
   }
 
   async hasTransactionInBlockById(txHash: string): Promise<boolean> {
-    return !!(await this.get('trans/query', { txHash }));
+    return hasContent(await this.get('trans/query', { txHash }));
   }
 
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<EvmHistoryEntry>> {

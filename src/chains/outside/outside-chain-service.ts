@@ -194,11 +194,11 @@ export abstract class OutsideChainService
     assetSymbol = '',
     decimals = this.config.decimals,
   ): Promise<ChainTransactionRecord[]> {
-    const entries = await this.post<PendingEntry[] | null>('trans/pending', {
+    const entries = await this.post<PendingEntry[] | { readonly success: true } | null>('trans/pending', {
       address: this.toServerAddress(address),
       assetSymbol,
     });
-    return (entries ?? []).map((entry) => ({
+    return (Array.isArray(entries) ? entries : []).map((entry) => ({
       chain: this.chain,
       status: statusOfState(entry.state),
       transaction: entry.extra,
@@ -261,6 +261,10 @@ export abstract class OutsideChainService
     };
   }
 }
+
+/** Whether an answer says anything. About a transaction that it doesn't know, a server may answer {"success": true}. */
+export const hasContent = (answer: unknown): boolean =>
+  answer instanceof Object ? Object.keys(answer).some((field) => field !== 'success') : !!answer;
 
 /** A keyword of at least this length is a contract's address: Tron's have 34 characters, Ethereum's 42. */
 const SHORTEST_ADDRESS = 34;

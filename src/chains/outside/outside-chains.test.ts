@@ -380,6 +380,15 @@ describe('a payment that was refused', () => {
   });
 });
 
+test('an answer without content means that the chain does not have the transaction', async () => {
+  const { ETH, TRON } = chains();
+  cheat({ paths: '/wallet/(eth|tron)/trans/(query|receipt)', result: { '': { success: true } } });
+  const found = [ETH, TRON].map((chain) => chain.hasTransactionInBlockById('id'));
+  expect(await Promise.all(found)).toEqual([false, false]);
+  cheat({ paths: '/wallet/eth/trans/(pending|query)', result: { '': { success: true } } });
+  expect(await ETH.hasArrived(await ETH.getAddressByPrivateKey(privateKey), 'id')).toBe(false);
+});
+
 test("refuses payments without a token's contract, or with an invalid address or amount", async () => {
   const { ETH, TRON } = chains();
   const args = await transferOf(ETH, 'USDT');

@@ -12,7 +12,7 @@ import {
   type HistoryQuery,
 } from '../chain-contract';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
-import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
+import { hasContent, OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import { digestOf, type TronTransaction } from './tron-transactions';
 
 export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveAddress' | 'amount'>;
@@ -267,7 +267,7 @@ export class TronChainService extends OutsideChainService {
   }
 
   async hasTransactionInBlockById(txId: string): Promise<boolean> {
-    return Object.keys((await this.getTransactionByTxId(txId)) ?? {}).length > 0;
+    return hasContent(await this.getTransactionByTxId(txId));
   }
 
   /** The `fingerprint` of a page leads to the next page. */
@@ -315,11 +315,15 @@ interface AccountResource {
 }
 
 export interface TronReceipt {
-  readonly receipt?: {
-    readonly energy_fee?: number;
-    readonly energy_usage_total?: number;
-    readonly net_usage?: number;
-  };
+  readonly receipt?: TronCosts;
+}
+
+/** What a transaction has used, and paid in sun for energy and bandwidth. A field that is 0 may be missing. */
+export interface TronCosts {
+  readonly energy_fee?: number;
+  readonly energy_usage_total?: number;
+  readonly net_fee?: number;
+  readonly net_usage?: number;
 }
 
 /** The fields of a history entry that other code reads. */

@@ -1,6 +1,11 @@
 import { Transaction } from '@scure/btc-signer';
 import { describe, expect, it, vi } from 'vitest';
-import { createBitcoinPsbt, getBitcoinAddressByPurpose, getBitcoinAddressType } from './bitcoin';
+import {
+  createBitcoinPsbt,
+  getBitcoinAddress,
+  getBitcoinAddressByPurpose,
+  getBitcoinAddressType,
+} from './bitcoin';
 import { MnemonicService } from './mnemonic-service';
 
 const coinName = 'BTC - Bitcoin';
@@ -84,3 +89,19 @@ it('tells the type of an address by its form', async () => {
     await Promise.all([44, 0, 85].map((purpose) => getBitcoinAddressByPurpose(key, coinName, purpose))),
   ).toEqual(['', '', '']);
 });
+
+it.each([
+  ['BTC - Bitcoin', 44, '1'],
+  ['LTC - Litecoin', 84, 'ltc1q'],
+  ['DOGE - Dogecoin', 44, 'D'],
+  ['BCH - Bitcoin Cash', 84, ''],
+  ['ZEC - Zcash', 44, ''],
+  ['ETH - Ethereum', 44, ''],
+])(
+  'makes addresses only for coins that write them as Bitcoin does: %s, purpose %i',
+  async (coin, purpose, start) => {
+    const key = Uint8Array.of(2, ...new Uint8Array(31), 1);
+    const address = await getBitcoinAddress(key, coin, purpose);
+    expect([address.startsWith(start), address === '']).toEqual([true, start === '']);
+  },
+);

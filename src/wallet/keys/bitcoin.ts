@@ -36,14 +36,21 @@ interface Payment {
   readonly redeemScript?: Uint8Array;
 }
 
-/** The address for a purpose, or an empty text if Bitcoin doesn't use this purpose. */
+/**
+ * The address for a purpose. Empty if Bitcoin doesn't use this purpose, or if the coin's addresses have other forms than
+ * Bitcoin's.
+ */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,
   coinKey: string,
   purpose: number,
 ): Promise<string> {
-  const [lib, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
-  return payments[purpose]?.(lib, publicKey, getCoin(coinKey).network).address ?? '';
+  const [lib, { getCoin, btc }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
+  const { network } = getCoin(coinKey);
+  // The table has Bitcoin's network for coins without a similar one, such as Ethereum. Zcash's version has two bytes.
+  const isSimilar = network.pubKeyHash > 0 && network.pubKeyHash < 256;
+  if (!isSimilar && !btc.isBitcoin(coinKey)) return '';
+  return payments[purpose]?.(lib, publicKey, network).address ?? '';
 }
 
 /** The segregated-witness address of a compressed public key. Empty unless the purpose is 49, 84 or 86. */

@@ -80,7 +80,10 @@ export interface SentPayment {
   readonly receiver: string;
   /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
-  /** True once the payment is accepted, alone or with an order, or handed to another app. Missing while unanswered. */
+  /**
+   * Whether the server has accepted the payment or an order with it, or another app has received it. Missing until the
+   * server has answered.
+   */
   readonly isTaken?: boolean;
   /**
    * Whether the app asks no more questions while the chain doesn't show this payment: the user has already paid again,

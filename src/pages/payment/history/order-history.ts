@@ -8,6 +8,7 @@ import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
@@ -78,17 +79,20 @@ export class OrderHistoryComponent extends ComponentBase {
     ];
   }
 
-  protected async gotoDetails(order: PaymentOrderRecord): Promise<void> {
+  protected readonly gotoDetails = singleFlight(async (order: PaymentOrderRecord): Promise<void> => {
+    const kind = this.kind();
     try {
-      const detail = await this.kind().getDetail({ orderId: order.orderId });
+      const detail = await kind.getDetail({ orderId: order.orderId });
+      // The user may have left the history, or opened the one of another kind.
+      if (this.isDestroyed || kind !== this.kind()) return;
       const retry = this.retryOf({ ...order, ...detail });
       this.opened = { order, retry };
-      const query = orderDetailQuery(this.kind().title, order, detail, this.chains, !!retry);
+      const query = orderDetailQuery(kind.title, order, detail, this.chains, !!retry);
       await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);
     }
-  }
+  });
 
   /** The order whose details were opened last, with the function that repeats its failed step. */
   private opened?: { readonly order: PaymentOrderRecord; readonly retry?: Retry };

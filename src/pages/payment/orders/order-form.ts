@@ -287,7 +287,7 @@ export class OrderFormComponent extends ComponentBase {
       const { kind } = this;
       const draft = await this.renewed(seen);
       if (!draft) throw new UserFacingError(outdatedText);
-      const placed = await this.placement.place(kind(), draft, async () => {
+      const placed = await this.placement.place(kind(), draft, this, async () => {
         const isLatest = localStorage.getItem(this.latestKey) === this.termsId;
         const isKept = kind().keepsPrices && isLatest;
         if (!isKept && !(await this.renewed(draft))) throw new UserFacingError(outdatedText);

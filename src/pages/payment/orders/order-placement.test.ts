@@ -14,21 +14,49 @@ import type { OrderDraft } from './order-draft';
 import type { OrderKind } from './order-kind';
 import { OrderPlacement } from './order-placement';
 
-/** Places an order whose payment is confirmed and accepted. */
-function placeOrder(receiver: object, isCustomAssets = false) {
-  const prepare = vi.fn(async () => ({ detail: {} }));
+type Step = 'prepare' | 'confirm' | 'sign' | 'deliver';
+
+/**
+ * Places an order whose payment is confirmed and accepted.
+ * @param ends the step during which the user leaves the form, or the operator's terms change
+ */
+function placeOrder(
+  receiver: object,
+  isCustomAssets = false,
+  ends: { readonly left?: Step; readonly changed?: Step } = {},
+) {
+  const steps: Step[] = [];
+  const form = { isDestroyed: false };
+  const take = (step: Step) => {
+    steps.push(step);
+    form.isDestroyed ||= ends.left === step;
+  };
+  const prepare = vi.fn(async () => {
+    take('prepare');
+    return { detail: {} };
+  });
+  const openUnlocked = async () => {
+    take('confirm');
+    return { answer: { passwords: ['secret'] } };
+  };
   const listToken = vi.fn();
   const holdings = { decimals: 8 };
   const payments = {
     prepare,
-    sign: async () => ({ created: {}, note: { amount: '700', fee: '5' } }),
-    deliver: async () => true,
+    async sign() {
+      take('sign');
+      return { created: {}, note: { amount: '700', fee: '5' } };
+    },
+    async deliver() {
+      take('deliver');
+      return true;
+    },
     getHoldings: async () => holdings,
   };
   const placement = rootInjector(
     { provide: ChainService, useValue: { getChainService: () => ({ isAddress: async () => true }) } },
     { provide: PaymentFlow, useValue: payments },
-    { provide: Overlays, useValue: { openUnlocked: async () => ({ answer: { passwords: ['secret'] } }) } },
+    { provide: Overlays, useValue: { openUnlocked } },
     { provide: WalletService, useValue: { listToken } },
     {
       provide: WalletDataStorageService,
@@ -42,13 +70,26 @@ function placeOrder(receiver: object, isCustomAssets = false) {
   const wallet = { address: 'own', chain: 'Tron' };
   const payer = { wallet, asset: {}, symbol: 'TRX', holdings: () => holdings };
   const draft = { payer, receiver, received: [] } as unknown as OrderDraft;
-  return { placed: placement.place({} as OrderKind, draft, async () => true), prepare, listToken };
+  const isStillWanted = async () => !form.isDestroyed && !steps.includes(ends.changed!);
+  return { placed: placement.place({} as OrderKind, draft, form, isStillWanted), prepare, listToken, steps };
 }
 
 test('refuses to pay for an order whose payout would go to a foreign address', async () => {
   const { placed, prepare } = placeOrder({ wallet: { address: 'foreign' } });
   await expect(placed).rejects.toThrow('does not belong to this wallet');
   expect(prepare).not.toHaveBeenCalled();
+});
+
+test.each<[ends: { left?: Step; changed?: Step }, steps: Step[]]>([
+  [{ left: 'prepare' }, ['prepare']],
+  [{ left: 'confirm' }, ['prepare', 'confirm']],
+  [{ changed: 'confirm' }, ['prepare', 'confirm']],
+  // While the payment is signed, the user may have to decide whether to pay twice.
+  [{ changed: 'sign' }, ['prepare', 'confirm', 'sign']],
+])('pays nothing if the user has left the form or the terms have changed: %o', async (ends, expected) => {
+  const { placed, steps } = placeOrder({ wallet: { address: 'own' }, asset: {} }, false, ends);
+  expect(await placed).toBeUndefined();
+  expect(steps).toEqual(expected);
 });
 
 test('the detail page of a new order shows its fee', async () => {

@@ -47,11 +47,14 @@ export class OrderPlacement {
    * Returns undefined if the user cancels. Throws if the order cannot be placed: a `UserFacingError`,
    * or the `FetchError` with which the operator has refused it.
    *
-   * @param isStillWanted called after the confirmation, because terms may change while the user types a password
+   * @param form the form with the order; if the user has left it, the payment's sheet stays closed
+   * @param isStillWanted called before and after the signature, because terms may change while the user types a password
+   *   or decides whether to pay twice
    */
   async place(
     kind: OrderKind,
     draft: OrderDraft,
+    form: { readonly isDestroyed: boolean },
     isStillWanted: () => Promise<boolean>,
   ): Promise<PlacedOrder | undefined> {
     const { payer, receiver, typed, received, payoutFee } = draft;
@@ -74,6 +77,7 @@ export class OrderPlacement {
       amount: typed!,
       order: { contractAddress, decimals: payer.holdings()!.decimals },
     });
+    if (form.isDestroyed) return undefined;
     const confirmation = await confirmOrder(this.overlays, {
       ...payment.detail,
       status: kind.status,
@@ -87,7 +91,7 @@ export class OrderPlacement {
     });
     if (!confirmation || !(await isStillWanted())) return undefined;
     const signed = await this.payments.sign(payment, confirmation.passwords[0]);
-    if (!signed) return undefined;
+    if (!signed || !(await isStillWanted())) return undefined;
     const isAccepted = await this.payments.deliver(signed, async (sent) => {
       await kind.place(sent, receiver as OrderReceiver, confirmation.captcha);
       return true;

@@ -100,15 +100,16 @@ export class WithdrawHistoryPage extends PageBase {
     this.list.restart();
   }
 
-  protected async gotoDetails(record: PaymentOrderRecord): Promise<void> {
+  protected readonly gotoDetails = singleFlight(async (record: PaymentOrderRecord): Promise<void> => {
     try {
       const detail = await this.operator.getWithdrawDetail({ orderId: record.orderId });
+      if (this.isDestroyed) return;
       const query = orderDetailQuery('Withdraw Detail', record, detail, this.chains);
       await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);
     }
-  }
+  });
 }
 
 const PAGE_SIZE = 20;

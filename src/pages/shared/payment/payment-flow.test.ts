@@ -144,18 +144,24 @@ test.each([
   expect((await deliver(answers, { isFull: true })).result).toEqual(expected);
 });
 
-test('a refused second try says nothing about the first, unless the payment has expired', async () => {
-  const noted = async (then: Knowledge) => {
-    const { result, noted } = await deliver([
-      [timeOut, 'nothing'],
-      [refusal, then],
-    ]);
-    expect(result).toBeInstanceOf(Error);
-    return noted;
-  };
-  expect(await noted('nothing')).toEqual(['unknown']);
-  expect(await noted('over')).toEqual(['unknown', 'refused']);
-});
+test.each([false, true])(
+  'a refused second try says nothing about the first, unless the payment has expired (order: %s)',
+  async (isOrder) => {
+    const told = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
+    const second = (then: Knowledge) =>
+      deliver(
+        [
+          [timeOut, 'nothing'],
+          [refusal, then],
+        ],
+        { isOrder },
+      );
+    expect(await second('nothing')).toMatchObject({ result: false, noted: ['unknown'] });
+    expect(told).toHaveBeenCalledWith('nonce too low');
+    const over = { result: new UserFacingError(expired), noted: ['unknown', 'refused'] };
+    expect(await second('over')).toMatchObject(over);
+  },
+);
 
 test('two phones with the same keys pay twice only if the user confirms it', async () => {
   const same = await deliver([], { otherPhone: 'same' });
@@ -237,14 +243,9 @@ test.each<[EarlierPayment, object, question: string]>([
   expect((await sign({ args }, earlier, false)).signed).toBeUndefined();
 });
 
-test('the result of an unanswered order stays unknown, even if the operator refuses the second try', async () => {
-  const first = [timeOut, 'nothing'] as const;
-  const repeated = [refusal, 'nothing'] as const;
-  expect((await deliver([repeated], { isOrder: true })).result).toBe(refusal);
+test('an order fails if the operator refuses it at once, and is recorded as an order if not', async () => {
+  expect((await deliver([[refusal, 'nothing']], { isOrder: true })).result).toBe(refusal);
   expect((await deliver([['hash', 'nothing']], { isOrder: true })).noted).toEqual(['unknown', 'ordered']);
-  const told = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
-  expect((await deliver([first, repeated], { isOrder: true })).result).toBe(false);
-  expect(told).toHaveBeenCalledWith('nonce too low');
 });
 
 test.each([
@@ -303,6 +304,14 @@ test('refuses an order in a token whose decimals differ from those in the wallet
   const order = { contractAddress: contractAddress.toLowerCase(), decimals: 9 };
   const prepared = payments.prepare({ ...payment, assetType: 'BTC', amount: '0.1', fee, order });
   await expect(prepared).rejects.toThrow('decimals of BTC have changed');
+});
+
+test("refuses to pay with a known token's contract that is stored under another token's name", async () => {
+  const isDeadEnd = async (address: string) => address === contractAddress;
+  const payments = payerOnBinance(8, { isDeadEnd });
+  const fee = payments.feeOf('Binance', 'me', TRANSFER_FEES);
+  const prepared = payments.prepare({ ...payment, assetType: 'WBTC', amount: '3', fee });
+  await expect(prepared).rejects.toThrow('The contract stored for WBTC belongs to another token');
 });
 
 test('estimates the gas for exactly the payment of "all" of a token, and shows the new fee if it rises', async () => {

@@ -11,7 +11,7 @@ import {
 import type { OutsideChain } from '#chains/chain-configs';
 import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
-import { isSameContract } from '#chains/vocabulary/known-tokens';
+import { isNamedTruly, isSameContract } from '#chains/vocabulary/known-tokens';
 import { showFailure } from '#pages/shared/failures';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -172,6 +172,11 @@ export class PaymentFlow {
         : asset.assetType === assetType,
     );
     const { contractAddress } = order ?? stored ?? {};
+    if (isToken && contractAddress && (await this.isMisnamed(chain, contractAddress, assetType))) {
+      throw new UserFacingError(
+        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Remove it from your token list and add it again`,
+      );
+    }
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
       this.getHoldings(chain, address, assetType, contractAddress),
@@ -224,6 +229,15 @@ export class PaymentFlow {
         status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
       },
     };
+  }
+
+  /**
+   * Whether a known token's contract is stored under another name. A thief of the locked device could have stored it, so
+   * that "3 USDC" would pay 3 WBTC. `isDeadEnd` recognises known contracts in every spelling.
+   */
+  private async isMisnamed(chain: string, contract: string, name: string): Promise<boolean> {
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    return !isNamedTruly(chain, contract, name) && service.isDeadEnd(contract, []);
   }
 
   /**
@@ -335,7 +349,7 @@ export class PaymentFlow {
       return true;
     }
     const hasRival = await this.resultOrUndefined(service.hasRival(payment));
-    // A server that refuses the second try may have accepted the first, unless the payment has expired.
+    // A repeated payment has only failed for certain if it has expired, or if another one has taken its nonce.
     const isFinal = hasRival || !isRepeated || (await this.resultOrUndefined(service.isOver(payment)));
     if (isFinal)
       await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
@@ -349,9 +363,9 @@ export class PaymentFlow {
     throw await this.raiseFee(fee, reason.minFee, chain);
   }
 
-  /** Records a payment that another app will send. That app tells its user the result. */
+  /** Records a payment that another app has received, and may send. That app tells its user the result. */
   async noteHandedOver(payment: SignedTransaction): Promise<void> {
-    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'taken'));
+    await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'handedOver'));
   }
 
   private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
@@ -403,7 +417,10 @@ export class PaymentFlow {
     return hasArrived ? { state: 'taken' } : undefined;
   }
 
-  /** Sends the payment once. It only counts as refused if the chain doesn't have it. */
+  /**
+   * Sends the payment once. It only counts as refused if the chain doesn't have it. After an earlier try, it must also
+   * have expired, because the server may have received it then.
+   */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
     let refusal: unknown;
@@ -424,8 +441,7 @@ export class PaymentFlow {
       return { state: 'unknown' };
     }
     if (!refusal) return { state: 'unknown' };
-    if (!order || !isRepeated) return { state: 'refused', reason: refusal };
-    // The operator may have received the order at an earlier try, and send its payment to the chain later.
+    if (!isRepeated) return { state: 'refused', reason: refusal };
     showFailure(refusal);
     return { state: 'unknown' };
   }

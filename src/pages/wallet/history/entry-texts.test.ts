@@ -2,7 +2,7 @@ import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import type { ChainTransactionRecord } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { amountChangeOf, captionOf, feeOf, typeNameOf } from './entry-texts';
+import { amountChangeOf, captionOf, feeOf, receiptFeeOf, typeNameOf } from './entry-texts';
 
 const { Tron, Ethereum, Ravelin, Virelle } = CHAIN_NAME;
 const me = '0xAbCdef0000000000000000000000000000000001';
@@ -45,4 +45,11 @@ test.each<[string, Partial<ChainTransactionRecord>, text: string]>([
 ])('%s: shows the fee in the main asset, whatever was sent', (chain, fields, text) => {
   const entry = { decimals: 18, ...fields } as ChainTransactionRecord;
   expect(feeOf(entry, { chain: chain as typeof Tron, symbol: 'COIN', decimals: 6 })).toBe(text);
+});
+
+test.each([
+  [{ energy_fee: 13_000_000, energy_usage_total: 130_000, net_fee: 345_000 }, '13.345000 TRX, 130000 Energy'],
+  [{ energy_usage_total: 64_285, net_usage: 345 }, '345 Bandwidth, 64285 Energy'],
+])("on Tron, a token transfer's fee includes the bandwidth that was paid: %o", (receipt, text) => {
+  expect(receiptFeeOf(receipt, { symbol: 'TRX', decimals: 6 })).toBe(text);
 });

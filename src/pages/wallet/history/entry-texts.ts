@@ -3,7 +3,7 @@ import { describeTransactionAmountChange } from '#chains/amount-changes';
 import type { ChainEntry } from '#chains/chain-service';
 import type { ChainTransactionRecord } from '#chains/chain-contract';
 import type { EvmHistoryEntry } from '#chains/outside/evm-chain-service';
-import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
+import type { TronCosts, TronHistoryEntry } from '#chains/outside/tron-chain-service';
 import {
   displayNameOf,
   getParentAssetType,
@@ -132,7 +132,15 @@ export function feeOf(
   return type === 1 ? tronFeeOf({ fee, bandwidth: net_usage, energy: energy_usage }, chain) : '--';
 }
 
-export function tronFeeOf(
+/** The fee of a transaction on Tron, from its receipt. */
+export function receiptFeeOf(
+  { energy_fee = 0, energy_usage_total: energy, net_fee = 0, net_usage: bandwidth }: TronCosts,
+  chain: Pick<ChainEntry, 'symbol' | 'decimals'>,
+): string {
+  return tronFeeOf({ fee: String(toBigInt(energy_fee) + toBigInt(net_fee)), bandwidth, energy }, chain);
+}
+
+function tronFeeOf(
   { fee, bandwidth, energy }: Readonly<Record<'fee' | 'bandwidth' | 'energy', string | number | undefined>>,
   chain: Pick<ChainEntry, 'symbol' | 'decimals'>,
 ): string {

@@ -10,6 +10,7 @@ import { PageReturnController } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { HomeTransferPage } from '../transfer/home-transfer-page';
@@ -55,6 +56,7 @@ export class TextOncePipe implements PipeTransform {
 export class HomeTokenDetailsPage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
   @PageBase.State() @PageBase.QueryParams() protected asset!: AssetQuery;
   @PageBase.State() protected assetInfo?: HistoryAsset;
   /** One history for all filters, so that they show the same moment. */
@@ -105,6 +107,16 @@ export class HomeTokenDetailsPage extends PageBase {
           (...pages) => mergeHistory(this.assetInfo!, ...pages),
         ),
     );
+  }
+
+  /**
+   * Goes back if the user has chosen another wallet since, and then opens this page again with the browser's "Forward".
+   * "Transfer" would pay from that other wallet.
+   */
+  @PageBase.OnInit()
+  protected checkWallet(): void {
+    const active = this.wallets.lastWalletActivate_subject.value;
+    if (active?.addressKey !== this.asset.addressKey) this.nav.back();
   }
 
   /** The transfer page returns the asset that was sent, which may be another one. */

@@ -11,7 +11,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden } from '#ui-kit/pipes/display-texts';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { AssetHistory, type HistoryAsset } from './asset-history';
-import { amountChangeOf, feeOf, readable, tronFeeOf, typeNameOf } from './entry-texts';
+import { amountChangeOf, feeOf, readable, receiptFeeOf, typeNameOf } from './entry-texts';
 import { watchPending } from './pending-watch';
 
 declare module '#shell/framework/navigation' {
@@ -127,8 +127,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
       const tron = this.chains.getChainInfo(CHAIN_NAME.Tron);
       const receipt = (await tron.service.getTransactionByTxId(this.trs.signature))?.receipt;
       if (!receipt) return;
-      const { energy_fee: fee, energy_usage_total: energy, net_usage: bandwidth } = receipt;
-      this.rows = this.describe(tronFeeOf({ fee, bandwidth, energy }, tron));
+      this.rows = this.describe(receiptFeeOf(receipt, tron));
     } catch (error) {
       this.console.warn(error);
     }

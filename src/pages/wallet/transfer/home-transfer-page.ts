@@ -340,8 +340,8 @@ export class HomeTransferPage extends PageBase {
         amount: amount === this.allAmount ? ALL : amount,
         remark: memo ? { memo } : undefined,
       });
-      if (this.isDestroyed) return;
       const contact = await findContact(this.chains, this.walletStore, chain.chain, receiveAddress);
+      if (this.isDestroyed) return;
       const detail = { ...payment.detail, contact: contact?.name, memo };
       const passwords = await confirmPayment(this.overlays, detail);
       const signed = passwords && (await this.payments.sign(payment, passwords[0]));
