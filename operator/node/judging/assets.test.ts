@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { Story, type Step } from './story';
 
-/** Assets are issued, increased, transferred, given away, staked and destroyed. */
+/** An asset is issued, transferred and destroyed. On the home chain, it is also increased and staked. */
 function assets({ address, chain: { source, accounts } }: Story): readonly Step[] {
   const gold = (amount: string) => ({ ...source, assetType: 'GOLD', amount });
   const toCarol = { recipientId: address('carol') };

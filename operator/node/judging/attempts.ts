@@ -216,7 +216,7 @@ export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   async MACRO(play) {
     const { random } = play;
     const template = await play.anything(100);
-    // No input changes the fee, because the test expects the same fee for all transactions.
+    // No input changes the template's own fee, because the test expects the same fee for all transactions.
     const keyPath = random.pick([...pathsIn(template.toJSON())].filter((path) => path !== 'fee'));
     const input = { name: 'it', keyPath, type: MacroInputType.TEXT };
     return { record: { inputs: random.below(3) ? [input] : [], template } };
@@ -248,7 +248,7 @@ function dappOf(play: RandomPlay) {
   return { record: { ...play.source, dappid, ...details }, possessor };
 }
 
-/** Returns what a transaction that issues entities says about their factory. Without an id, picks a random factory. */
+/** Returns what transactions about an entity say about its factory. Without an id, picks a random factory. */
 function factoryOf(play: RandomPlay, factoryId?: string) {
   const { id, possessor, applicant } = play.possession('EntityFactory', factoryId);
   const entityFactory = { ...play.source, factoryId: id, ...prices };

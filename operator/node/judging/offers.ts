@@ -174,7 +174,7 @@ function wantedSide(item: Item) {
   };
 }
 
-/** The same fields under the names that older transaction types use. */
+/** The two assets of an offer, without their amounts, under the names that older transaction types use. */
 function named(offered: Item, wanted: Item) {
   return {
     cipherPublicKeys: [],

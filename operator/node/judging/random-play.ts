@@ -333,10 +333,7 @@ export class RandomPlay {
     return this.random.pick(this.things());
   }
 
-  /**
-   * One of the last four transactions of this type, with its record and the signatures that an answer to it must
-   * contain.
-   */
+  /** One of the last four accepted transactions of this type, with its record and the signatures that name it. */
   async earlier<Key extends TransactionTypeKey>(key: Key) {
     const { host } = this.chain.node;
     const found = this.random.pick(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));

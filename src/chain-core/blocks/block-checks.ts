@@ -9,7 +9,7 @@ import { Inject, Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { MilestonesHelper } from './milestones';
 
-/** The fields that callers set in a new block. Finished blocks have them, too. */
+/** Finished blocks fit this type, too. */
 export type BlockBody = Pick<BlockModel, 'version' | 'height' | 'timestamp' | 'previousBlockSignature'> &
   Partial<
     Pick<BlockModel, 'generatorPublicKey' | 'generatorSecondPublicKey' | 'generatorEquity' | 'remark'>

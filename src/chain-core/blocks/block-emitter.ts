@@ -33,7 +33,10 @@ export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitte
 
 type Stage = 'beforeGenerateBlock' | 'beforeSignatureBlock' | 'generatedBlock';
 
-/** Announces a stage of a block. If a listener fails, the host gets "blockError", and can let the block go on. */
+/**
+ * Announces a stage of a block. If a listener fails, the host gets "blockError". If that causes no other error, the
+ * block goes on.
+ */
 export async function announce(
   emitter: BlockEmitter | undefined,
   stage: Stage,

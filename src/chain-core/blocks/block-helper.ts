@@ -42,7 +42,7 @@ export class BlockHelper extends BlockLookup {
 
   // Signatures and version
 
-  /** The signature doesn't cover the transactions themselves, only the hash over them in the block. */
+  /** The signature covers the figures about the transactions, such as their hash, but not the transactions. */
   async verifyBlockSignature(block: BlockModel, { taskLabel = 'Block' } = {}): Promise<void> {
     const message = {
       publicKey: block.generatorPublicKeyBuffer,

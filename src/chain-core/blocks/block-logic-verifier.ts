@@ -74,7 +74,7 @@ export abstract class BlockLogicVerifierBase {
     if (this.configHelper.generation.delegates) await this.checkNewDelegates(height, transactionGetter);
   }
 
-  /** Only the last block of a round has these figures. */
+  /** Only `RoundEndBlockLogicVerifier` compares these figures. */
   checkMaxBeginBalanceAndMaxTxCount(_block: BlockModel, _expected: RoundFigures): void {}
 
   async isBlockAlreadyExist(signature: string, height: number, getter?: BlockGetterHelper): Promise<void> {
@@ -159,7 +159,7 @@ export abstract class BlockLogicVerifierBase {
   }
 }
 
-/** Refuses a block unless it lists exactly the forgers who missed their slots in this window, in any order. */
+/** Refuses a block unless it lists the forgers who missed their slots in this window. Their order doesn't matter. */
 function checkOffline(block: BlockModel, window: number, offline: readonly string[]): void {
   const { roundOfflineGeneratersHashMap, height, signature } = block;
   const name = 'roundOfflineGeneratersHashMap';

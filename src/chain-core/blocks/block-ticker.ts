@@ -172,7 +172,7 @@ export class BlockRewardTicker extends BlockTickerBase {
 
   /**
    * Returns more than the sum of all votes if a delegate has several voters: each vote adds the delegate's total so
-   * far. Don't correct the result, because other nodes compute the same.
+   * far. Don't correct the result, because hosts may rely on it.
    */
   async saveDelegatesVoteAndTotalVote(
     height: number,

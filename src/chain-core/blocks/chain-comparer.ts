@@ -91,7 +91,7 @@ export class ChainComparer {
     return slot;
   }
 
-  // What the last block of a round says
+  // What the assets of blocks say
 
   async compareRoundHash(
     height: number,

@@ -81,7 +81,7 @@ export abstract class ParameterPatch extends ConsensusPatch {
   }
 }
 
-/** Voting on Caltris needs a thousand coins. */
+/** Voters on Caltris need a balance of a thousand coins. */
 @Injectable('patch-caltris-v2')
 export class CaltrisV2Patch extends ParameterPatch {
   readonly name = 'patch-caltris-v2';

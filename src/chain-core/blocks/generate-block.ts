@@ -108,7 +108,7 @@ export class GenerateBlockCore {
     return block;
   }
 
-  /** The forger signs the record, so that others can pass it on without the block. */
+  /** Completes and signs the record of an applied transaction. Throws if the record doesn't fit into the block. */
   private async sign(
     record: TransactionInBlock,
     payload: Payload,

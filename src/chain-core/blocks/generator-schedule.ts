@@ -116,7 +116,7 @@ export class BlockGeneratorCalculator {
     lastBlock: Place,
     options: ScheduleOptions & { readonly toTimestamp: number },
   ): Promise<GeneratorSlot> {
-    // On the home chain, the forgers of a window don't depend on earlier windows.
+    // The home chain doesn't record missed slots, so the search can begin with the last window.
     const ignoreOfflineGeneraters = options.ignoreOfflineGeneraters ?? !this.config.generation.delegates;
     const slots = this.calcGenerateBlockDelegateGenerator(lastBlock, { ...options, ignoreOfflineGeneraters });
     for await (const slot of slots) if (slot.timestamp === options.toTimestamp) return slot;

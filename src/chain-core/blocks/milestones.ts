@@ -6,8 +6,8 @@ import { Injectable } from '#toolkit/module-store';
 type Milestones = Pick<ChainConfig, 'milestones' | 'genesisAmount'>;
 
 /**
- * Calculates rewards of blocks, and the supply that they add up to. A reward applies up to and including the height of
- * its milestone. Throws on the home chain, which has no milestones: all its blocks have the same reward.
+ * Calculates rewards of blocks, and the amount that has been issued with them. A reward applies up to and including the
+ * height of its milestone. Throws on the home chain, which has no milestones: all its blocks have the same reward.
  */
 @Injectable('milestonesHelper', { dependencies: ['config', BaseHelper] })
 export class MilestonesHelper {
@@ -53,7 +53,7 @@ export class MilestonesHelper {
     return this.rewards[this.binarySearchMiles(this.heights, height)];
   }
 
-  /** The supply after the block of this height. */
+  /** The first supply and all rewards up to this height, even if coins have been destroyed since. */
   calcSupply(height: number): string {
     this.parseHeight(height);
     // The genesis block mints nothing.
@@ -68,7 +68,7 @@ export class MilestonesHelper {
     return String(supply);
   }
 
-  /** The supply after the last milestone. */
+  /** The first supply and all rewards up to the last milestone. */
   calcAllSupply(): string {
     return this.calcSupply(this.heights.at(-1)!);
   }

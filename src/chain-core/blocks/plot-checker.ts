@@ -11,12 +11,12 @@ export interface BlockSummary {
   readonly blockParticipation?: string;
   readonly numberOfTransactions: number;
   readonly totalFee: string;
-  /** Missing while the block is being made. */
+  /** If undefined, the block wins a tie. */
   readonly signature?: string;
   readonly previousBlockSignature: string;
 }
 
-/** Greater than any signature: a block that is still being made wins a tie. */
+/** Stands for a missing signature, and is greater than any other. */
 const UNSIGNED = 'ff'.repeat(64);
 
 /** A block's summary, by which nodes choose between two chains. Checks nothing itself: see `BlockForkChecker`. */

@@ -39,10 +39,10 @@ export interface Aborter {
 
 const noAborter: Aborter = { wrapAsync: async (pending) => pending };
 
-/** Recommends delegates that an account could vote for. The home chain has no elections. */
+/** Recommends delegates that an account could vote for. The home chain has no votes. */
 @Injectable('recommendedDelegatesCalculator', { dependencies: ['config', BlockHelper, HostHelpers] })
 export class RecommendedDelegatesCalculator {
-  /** The candidates of the current round, for all accounts. */
+  /** The latest candidates, the same for all accounts, and the round in which they were computed. */
   readonly forgingDelegates: { delegates: string[]; curRound: number } = { delegates: [], curRound: 0 };
   private refill?: Promise<void>;
 
@@ -157,8 +157,8 @@ export class RecommendedDelegatesCalculator {
   }
 
   /**
-   * Counts the blocks of the last rounds. The range excludes its end, so it begins and ends one block before the rounds
-   * do. In the first round, counts the blocks below `height`.
+   * Counts the blocks of the last rounds, but not their very last one: the range excludes its end. In the first round,
+   * counts the blocks below `height`.
    */
   async calDelegateNumberOfForgingAndPackagedTransactions(
     height: number,

@@ -1,6 +1,6 @@
 /** Divides the time after a round's end into windows. A window has as many slots as a round has blocks. */
 export interface SlotGrid {
-  /** The time of the previous round's last block, in seconds of chain time. */
+  /** The time of the previous round's last block, or of the genesis block, in seconds of chain time. */
   readonly reference: number;
   readonly blockPerRound: number;
   readonly forgeInterval: number;

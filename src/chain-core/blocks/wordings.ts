@@ -9,8 +9,8 @@ export interface Mismatch {
 }
 
 /**
- * Texts of refusals. Peers and hosts recognise a refusal by its text, and the texts of replay and logic verifier
- * differ.
+ * Texts of refusals. Replay and logic verifier have different ones. Keep them, because peers and hosts may recognise a
+ * refusal by its text.
  */
 export interface Wording {
   previous(given: string, stored: string, height: number): Mismatch;

@@ -22,10 +22,7 @@ import { NewPhrase } from './new-phrase';
 /** The page that explains why a stored wallet does not open. A failed guard would leave the screen blank. */
 const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
-/**
- * Opens the sign-in page if the wallet has a password lock, or if a page needs the password confirmed. Redirects other
- * users to the right page.
- */
+/** Decides whether the sign-in page opens. If the user need not enter the password, redirects to the right page. */
 @Injectable({ providedIn: 'root' })
 export class WalletSignInGuard implements CanActivate {
   private readonly router = inject(Router);
@@ -62,7 +59,7 @@ export class WalletSignInGuard implements CanActivate {
     return passwordLock === true || this.router.parseUrl('wallet/tabs' satisfies PageAddress);
   }
 
-  /** The restart after a change of language does not ask for the password; the next one does. */
+  /** Whether the app has restarted to change its language. If possible, that restart does not ask for the password. */
   private languageWasChanged(): boolean {
     const isChanged = sessionStorage.getItem('SELECT_LANGUAGE') !== null;
     sessionStorage.removeItem('SELECT_LANGUAGE');

@@ -12,7 +12,7 @@ export const BiometricCode = {
   wait: 7,
   /** The phone has disabled its fingerprint check until the user resets it. */
   off: 9,
-  /** The phone has deleted the key, because fingerprints were added or removed. */
+  /** The phone no longer has the key, usually because fingerprints were added or removed. */
   lost: 21,
 } as const;
 
@@ -50,7 +50,7 @@ export class NativeBiometricAdaptor {
     } catch (error) {
       const { message, code } = error as { message: string; code?: string };
       if (/authentication failed/i.test(message)) return { success: false, code: BiometricCode.again };
-      // Errors without a number occur before the phone asks for the finger.
+      // Errors without a number say nothing about the finger.
       if (!code || Number.isNaN(Number(code))) throw error;
       const refusal = REFUSALS.find(([known, text]) => known === code && text.test(message));
       return { success: false, code: refusal?.[2] ?? Number(code), errorDetail: message };

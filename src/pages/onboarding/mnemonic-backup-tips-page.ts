@@ -20,7 +20,7 @@ declare module '#shell/framework/navigation' {
 
 const LONGEST_WAIT_MS = 2000;
 
-/** Warns the user before a phrase is shown. On a first run, the user can skip the backup. */
+/** Warns the user before a phrase is shown. For a new identity wallet, the user can skip the backup. */
 @Component({
   selector: 'w-mnemonic-backup-tips-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],

@@ -154,8 +154,8 @@ export class SetTransactionPasswordPage extends PageBase {
 const mayBeSetText = $localize`:@@payPassword.mayBeSet:Your new transaction password may already be set, so remember it. If you forget it, you lose everything at this address, even if you have your mnemonic.`;
 
 /**
- * Allows only characters that have a single code. Others may be full-width or consist of two codes: another keyboard
- * would type another password, and the coins of the address could never be moved again.
+ * Allows only visible ASCII characters. Others may be full-width or consist of two codes: another keyboard would type
+ * another password, and the coins of the address could never be moved again.
  */
 const unambiguousCharacters: ValidatorFn = ({ value }) =>
   /^[!-~]*$/.test(value as string)

@@ -61,7 +61,7 @@ export class VirtualTime {
   }
 }
 
-/** Lets everything run that is ready. Only work in other threads may end later. */
+/** Lets the work run that is ready. What waits for another thread, or for several turns, may end later. */
 function settled(): Promise<void> {
   return new Promise((resolve) => nextTurn(resolve));
 }

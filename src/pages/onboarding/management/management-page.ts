@@ -105,8 +105,8 @@ export abstract class ManagementPage extends PageBase {
   }
 
   /**
-   * Offers a backup instead of deleting a wallet whose phrase is stored only on this device. Without the parameter
-   * `wallet`, the identity wallet is meant.
+   * Offers a backup instead of deleting a wallet that was never backed up. Without the parameter `wallet`, the identity
+   * wallet is meant.
    */
   protected async offerBackup(backUrl: PageAddress, wallet?: NotMainWallet): Promise<void> {
     const backsUp = await this.confirm({
@@ -121,7 +121,6 @@ export abstract class ManagementPage extends PageBase {
     if (backsUp) await this.links.backUp(backUrl, wallet);
   }
 
-  /** Asks for another name and stores it. */
   protected async rename(
     headerTitle: string,
     present: string,

@@ -25,7 +25,7 @@ export async function findContact(
   return undefined;
 }
 
-/** Resolves the entry to edit. For a new one, chooses the chain of the query, or else of the active wallet. */
+/** Resolves the entry to edit. For a new one, chooses the chain of the query, or else of the last active wallet. */
 @Injectable({ providedIn: 'root' })
 export class ModifyAddressResolver implements Resolve<AddressType & Partial<ChainAddressBook>> {
   private readonly nav = inject(NavController);

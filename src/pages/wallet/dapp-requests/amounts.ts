@@ -11,7 +11,6 @@ export interface Amount extends Asset {
   readonly units?: bigint;
 }
 
-/** An offered item and its price. */
 export interface PricedItem {
   readonly item: Amount;
   readonly price: Amount;

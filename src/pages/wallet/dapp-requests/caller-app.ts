@@ -7,7 +7,6 @@ declare const APP_NAME: string;
 
 const LONGEST_NAME = 40;
 
-/** Information about the app that sends a request. */
 export interface CallerInfo {
   readonly name: string;
   /** The app's id on the platform. Everything else is only what the app says about itself. */

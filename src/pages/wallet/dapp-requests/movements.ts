@@ -15,7 +15,7 @@ export interface Movements {
   readonly offers: readonly PricedItem[];
 }
 
-/** Reads the movements from the changes that nodes would book. The other app's own description does not count. */
+/** Reads the movements from the transaction and the changes that nodes would book, not from the other app's request. */
 export async function movementsOf(
   service: InternalChainService,
   signed: TransactionJson,

@@ -59,7 +59,7 @@ export class EntityListComponent {
   protected readonly openFactoryId = signal<string | undefined>(undefined);
   /** The address whose list is shown. */
   private shownOwner?: string;
-  /** Whether the list may be reloaded from its start. That happens once if new collections have shifted the pages. */
+  /** Whether to reload the list once if a page brings nothing new: new collections may have shifted the pages. */
   private mayReload = true;
 
   protected readonly collections = new PagedList<OwnedCollection>(

@@ -31,7 +31,7 @@ export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
 export interface AmountChange {
   /** A text such as "- 1.5 RVLN", or both sides of an exchange. */
   readonly text: string;
-  /** The whole name of a holding that changed its owner; empty if there is none. */
+  /** The whole name of the first holding in the text; empty if there is none. */
   readonly entityId: string;
 }
 

@@ -54,7 +54,7 @@ interface WalletView {
   readonly skipBackup: boolean;
 }
 
-/** The page asks at most once in this many ms whether an address is frozen. */
+/** Milliseconds for which the page relies on an answer whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
 const STEP = 20;
