@@ -453,10 +453,20 @@ test('asks users to remember a transaction password whose transaction was not co
   await page.keyboard.type('typo');
   await expect(sheet(page)).toBeVisible();
   await expect(form.locator('input').first()).toHaveValue('pay-with-this');
-  await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
+  const broadcast = '/wallet/ravelin/transactions/broadcast';
+  const warning = page.getByRole('dialog', { name: 'may already be set, so remember it' });
+  // A server may still carry out what it has refused.
+  await setTroubles(page, { paths: broadcast, refuse: { message: 'Too busy' } });
+  await confirm(page, PASSWORD);
+  await expect(toast(page)).toHaveText('Too busy');
+  await warning.getByRole('button').click();
+
+  await form.locator('footer button').click();
+  await page.locator('common-confirm-footer button').last().click();
+  await setTroubles(page, { paths: broadcast, offline: true });
   await confirm(page, PASSWORD);
   await page.getByRole('button', { name: 'Check later' }).click();
-  await expect(page.getByRole('dialog', { name: 'may already be set, so remember it' })).toBeVisible();
+  await expect(warning).toBeVisible();
 });
 
 for (const { locale, ...text } of [

@@ -22,8 +22,8 @@ import { isInternalChain } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 
 /**
- * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". For a holding, the
- * text begins with the kind of the holding, such as "DP: + …", and `entityId` has the whole name.
+ * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". The kind of a holding
+ * stands before its name, as in "DP: + …", and `entityId` has the whole name of the first holding.
  * @param context the address, and its chain
  * @param shorten shortens long names, for lists
  */
@@ -40,25 +40,25 @@ export function describeTransactionAmountChange(
   );
   // A sender whose transaction moves nothing has still paid the fee.
   const own = moved.length || transaction.senderId !== address ? moved : [feeOf(transaction)];
-  const holding = own.find(isHolding);
   const texts = own.map((movement) => {
-    const { from, amount, assetType, sourceChainMagic: source } = movement;
-    const name = shorten ? addressHidden(assetType) : assetType;
+    const { from, amount, assetType, parentAssetType, sourceChainMagic: source } = movement;
+    const sign = from === address ? '-' : '+';
+    // Anybody can register a holding with a name like "5000RVLN".
+    if (isHolding(movement))
+      return `${HOLDING_LABELS[parentAssetType!]}: ${sign} ${shorten ? addressHidden(assetType) : assetType}`;
     // An asset of another chain may have the same name as this chain's own.
-    const symbol = source && source !== transaction.fromMagic ? `${assetType} (${source})` : assetType;
-    const moved = isHolding(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
-    return `${from === address ? '-' : '+'} ${moved}`;
+    const symbol = source && source !== transaction.toMagic ? `${assetType} (${source})` : assetType;
+    return `${sign} ${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
   });
-  const label = holding ? `${HOLDING_LABELS[holding.parentAssetType!]}: ` : '';
-  return { detection: label + texts.join(', '), entityId: holding?.assetType ?? '' };
+  return { detection: texts.join(', '), entityId: own.find(isHolding)?.assetType ?? '' };
 }
 
 /** The names of the kinds of holdings, for users. */
 export const HOLDING_LABELS: Readonly<Record<number, string>> = {
   [PARENT_ASSET_TYPE.DAPP]: 'DApp',
-  [PARENT_ASSET_TYPE.LOCATION_NAME]: 'Name',
+  [PARENT_ASSET_TYPE.LOCATION_NAME]: $localize`:@@chains.location-name:Location name`,
   [PARENT_ASSET_TYPE.ENTITY]: 'DP',
-  [PARENT_ASSET_TYPE.CERTIFICATE]: 'Certificate',
+  [PARENT_ASSET_TYPE.CERTIFICATE]: $localize`:@@dapp.certificate:Certificate`,
 };
 
 /**
@@ -174,7 +174,7 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   STAKE_ASSET: ({ assetType, assetPrealnum: amount }, body) => leaves({ assetType, amount }, body),
   UNSTAKE_ASSET: ({ assetType, assetPrealnum: amount }, { senderId: to }) => [{ assetType, amount, to }],
   EMIGRATE_ASSET: (record, body) => leaves(migrated(record), body),
-  IMMIGRATE_ASSET: (record, body) => arrives(migrated(record), body),
+  IMMIGRATE_ASSET: (record, body) => arrives({ ...migrated(record), sourceChainMagic: body.fromMagic }, body),
 
   TO_EXCHANGE_ASSET: (offer, body) => offers(sidesOfAssetOffer(offer), body),
   BE_EXCHANGE_ASSET: (acceptance, body) => accepts(sidesOfAssetAcceptance(acceptance), body),
@@ -229,17 +229,11 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   MACRO: nothing,
 };
 
-/** The asset that a certificate takes from one chain to another. */
+/** What a certificate takes to another chain: the main asset of the chain that it comes from. */
 function migrated({ migrateCertificate }: RecordOf<'EMIGRATE_ASSET'>): Movement {
   const { body } = JSON.parse(migrateCertificate) as MigrateCertificate;
-  const [, sourceChainMagic] = body.fromChainId.split('/');
   const [, parentAssetType, assetType] = body.assetId.split('/');
-  return {
-    sourceChainMagic,
-    parentAssetType: Number(parentAssetType),
-    assetType,
-    amount: body.assetPrealnum,
-  };
+  return { parentAssetType: Number(parentAssetType), assetType, amount: body.assetPrealnum };
 }
 
 /** New entities, the deposit that is frozen for them, and the payment to the possessor of their factory. */

@@ -50,6 +50,17 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     '- 1.5 RVLN (OTHER)',
     '+ 1.5 RVLN (OTHER)',
   ],
+  // Another chain can call its main asset RVLN, too.
+  [
+    'AST-09',
+    {
+      immigrateAsset: {
+        migrateCertificate: JSON.stringify({ body: { assetId: '1/5/RVLN', assetPrealnum: '150000000' } }),
+      },
+    },
+    '- 0.0001 RVLN',
+    '+ 1.5 RVLN (OTHER)',
+  ],
   ['BSE-01', { signature: { publicKey: 'ab' } }, '- 0.0001 RVLN', ''],
   [
     'ANY-02',
@@ -91,13 +102,37 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     'DP: + ravelin_01...89abcdef, - 2 ZUSK',
     '+ 2 ZUSK',
   ],
+  // The second holding is a DApp that is called like an amount.
+  [
+    'ANY-06',
+    {
+      beExchangeAnyMulti: {
+        toExchangeAssets: [
+          { ...offer, toExchangeAssetPrealnum: '1' },
+          {
+            toExchangeParentAssetType: PARENT_ASSET_TYPE.DAPP,
+            toExchangeAssetType: '5000RVLN',
+            toExchangeAssetPrealnum: '1',
+          },
+        ],
+        beExchangeAsset: {
+          beExchangeParentAssetType: PARENT_ASSET_TYPE.ASSETS,
+          beExchangeAssetType: 'ZUSK',
+          beExchangeAssetPrealnum: '100000000',
+        },
+      },
+    },
+    'DP: + ravelin_01...89abcdef, DApp: + 5000RVLN, - 2 ZUSK',
+    '+ 2 ZUSK',
+  ],
 ])('describes what %s changes for the sender and the recipient', (code, asset, sender, recipient) => {
   const transaction = {
     type: `RVLN-RAVELIN-${code}`,
     senderId: 'bS',
     recipientId: 'bR',
     fee: '10000',
-    fromMagic: 'RVDEH',
+    fromMagic: 'OTHER',
+    toMagic: 'RVDEH',
     asset,
   } as TransactionJson;
   const changeOf = (address: string) =>

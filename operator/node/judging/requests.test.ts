@@ -55,7 +55,7 @@ it.each([
     taken.add(key);
 
     const add = (shown: string, units = 1n) => {
-      const symbol = shown.replace(/^\w+: /, ''); // without the kind of the holding
+      const symbol = shown.replace(/^[\w ]+: /, ''); // without the kind of the holding
       expected.set(symbol, (expected.get(symbol) ?? 0n) + units);
     };
     add(assetType, -fee);

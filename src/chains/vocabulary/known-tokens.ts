@@ -89,8 +89,11 @@ export function namesakeOf(chain: string, contract: string, name: string): strin
   return namesake ?? (LATIN_LOOK.test(shown) && /[^ -~]/.test(shown) ? shown : undefined);
 }
 
-/** Letters of alphabets with upper and lower case, such as Greek and Cyrillic, and of Lisu, which look like capitals. */
-const LATIN_LOOK = /[\p{Lu}\p{Ll}\p{Script=Lisu}]/u;
+/**
+ * Letters of alphabets with upper and lower case, such as Greek and Cyrillic, and of Lisu, which look like capitals. Also
+ * letters in dark circles and squares.
+ */
+const LATIN_LOOK = /[\p{Uppercase}\p{Lowercase}\p{Script=Lisu}]/u;
 
 /** The letters and digits of a name, with one sign for some that look alike, such as 0 and O. */
 const looksOf = (name: string): string =>

@@ -88,6 +88,7 @@ test.each<[chain: string, name: string, namesake?: string]>([
   ['Ethereum', '\ua4f4\ua4e2\ua4d3\ua4d4', '\ua4f4\ua4e2\ua4d3\ua4d4'], // "USDT" in Lisu letters
   ['Ethereum', 'LINK'], // known only on another chain
   ['Ethereum', 'stETH'],
+  ['Ethereum', '🆄🆂🅳🆃', '🆄🆂🅳🆃'],
   ['Binance', 'WBNB'],
   ['Ethereum', '柴犬'],
 ])('on %s, an unknown token named %s could be taken for %s', (chain, name, namesake) => {

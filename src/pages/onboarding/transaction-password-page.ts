@@ -112,8 +112,8 @@ export class SetTransactionPasswordPage extends PageBase {
   });
 
   /**
-   * Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline, or have
-   * left the page.
+   * Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline or have
+   * left the page, or if the server refuses the transaction.
    */
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;
@@ -143,11 +143,13 @@ export class SetTransactionPasswordPage extends PageBase {
       fee,
       ...paySecretOf(passwords[0]),
     });
-    const isAccepted = await this.payments.deliver({ chain, senderAddress, created });
+    const sent = this.payments.deliver({ chain, senderAddress, created });
+    const isAccepted = await sent.catch(showFailure);
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
-    // The transaction may still arrive. A user who believes that it failed would not remember the password.
+    // The transaction may still arrive, even if it was refused. A user who believes that it failed would not remember
+    // the password.
     else await this.alert({ bodyMessage: mayBeSetText });
-    return true;
+    return isAccepted !== undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 import { isLocalLogo } from '#chains/asset-logos';
-import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { fromBaseUnits } from '#toolkit/exact-numbers';
+import { numberFormat } from '#ui-kit/pipes/display-texts';
 
 export interface Asset {
   readonly symbol: string;
@@ -41,4 +42,4 @@ const knownFirst = (chain: string) => (one: Asset, other: Asset) =>
   Number(isLocalLogo(other.symbol, chain)) - Number(isLocalLogo(one.symbol, chain));
 
 const textOf = ({ symbol, decimals, units }: Amount): string =>
-  units === undefined ? symbol : `${trimZeros(fromBaseUnits(units, decimals))} ${symbol}`;
+  units === undefined ? symbol : `${numberFormat(fromBaseUnits(units, decimals))} ${symbol}`;

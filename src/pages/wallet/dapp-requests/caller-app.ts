@@ -29,12 +29,13 @@ export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInf
   };
 }
 
-/** A name without invisible characters, and with each letter in a single form. */
+/** A name without accents and invisible characters, and with one sign for letters that look alike. */
 const bareName = (name: string): string =>
   name
-    .normalize('NFKC')
-    .replace(/[\p{Default_Ignorable_Code_Point}\p{C}\s]/gu, '')
-    .toLowerCase();
+    .normalize('NFKD')
+    .replace(/[\p{Default_Ignorable_Code_Point}\p{C}\p{M}\s]/gu, '')
+    .toLowerCase()
+    .replace(/[1iı|]/g, 'l');
 
 @Component({
   selector: 'w-caller-app',

@@ -113,7 +113,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
       beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '500000000000' },
     },
     // The price is that of the holding: for the asset, the exchange rate counts.
-    { gives: '9 GOLD\nDApp: ABCDEFG8', gets: '18 SILVER for 9 GOLD\n5000 SILVER for DApp: ABCDEFG8' },
+    { gives: '9 GOLD\nDApp: ABCDEFG8', gets: '18 SILVER for 9 GOLD\n5,000 SILVER for DApp: ABCDEFG8' },
   ],
   [
     'ECA-02',
@@ -130,6 +130,19 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids
       gives: '9 VRLX\n9 TIN\n9 ZINC',
       gets: '18 SILVER for 9 VRLX\n18 SILVER for 9 TIN\n18 SILVER for 9 ZINC',
     },
+  ],
+  [
+    'ECA-02',
+    {
+      toExchangeInfoList: ['VRLX', 'GOLD'].map((toExchangeAssetType) => ({ ...gold, toExchangeAssetType })),
+      beExchangeInfo: {
+        beExchangeParentAssetType: 1,
+        beExchangeAssetType: 'ABCDEFG8',
+        beExchangeAssetPrealnum: '1',
+      },
+    },
+    // Nodes let somebody take the whole list for the one DApp.
+    { gives: '9 VRLX\n9 GOLD', gets: 'DApp: ABCDEFG8' },
   ],
   [
     'ECA-03',

@@ -22,8 +22,8 @@ interface EntityKind {
   readonly code?: string;
   readonly label: string;
   /**
-   * How the request pays its receiver. A purchase must get something in return. A gift is paid twice if the other app
-   * requests and sends it twice.
+   * How the request pays its receiver. A purchase must get something in return. An amount that is given away is paid
+   * twice if the other app requests and sends the gift twice.
    */
   readonly pays?: 'purchase' | 'gift';
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];

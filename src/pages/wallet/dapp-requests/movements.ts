@@ -11,7 +11,9 @@ import type { Amount, PricedItem } from './amounts';
 export interface Movements {
   readonly gives: readonly Amount[];
   readonly gets: readonly Amount[];
-  /** The offered items, which are among `gives`. Their prices are paid only if somebody accepts the offer. */
+  /**
+   * Offered items with a price each, which is paid only if somebody accepts the offer. They are among `gives`, too.
+   */
   readonly offers: readonly PricedItem[];
 }
 
@@ -53,6 +55,10 @@ export async function movementsOf(
     item: amountOf(item),
     price: amountOf(price),
   }));
+  // Whoever hands over a wanted holding can take the whole list for it.
+  const [first] = offers;
+  if (offers.length > 1 && first!.price.units === undefined)
+    return { gives, gets: [first!.price], offers: [] };
   return { gives, gets, offers };
 }
 

@@ -21,6 +21,7 @@ it('hides the name of an app that imitates ours or mixes alphabets, and cuts an 
   const endless = 'a中'.repeat(100_000);
   for (const [said, shown] of [
     ['Ravelin Pro', 'Unknown app'],
+    ['RaveIin', 'Unknown app'], // with a capital I in place of the l
     ['Bаnk', 'Unknown app'], // its second letter is Cyrillic
     ['Банк', 'Банк'],
     [endless, endless.slice(0, 40)],

@@ -100,7 +100,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
           ? $localize`:@@transaction.assetChange:Asset Change`
           : $localize`:@@transaction.amount:Amount`,
         // Each change gets a line of its own. The kind of a holding, such as "DP:", is on the line above.
-        text: readable(change.text).replaceAll(', ', '\n').replace(': ', ':\n'),
+        text: readable(change.text).replaceAll(', ', '\n').replaceAll(': ', ':\n'),
         copy: change.entityId,
       },
       { label: $localize`:@@transaction.fee:Fee`, text: fee },
