@@ -53,12 +53,12 @@ export function describeTransactionAmountChange(
   return { detection: texts.join(', '), entityId: own.find(isHolding)?.assetType ?? '' };
 }
 
-/** The names of the kinds of holdings, for users. */
+/** The names of the kinds of holdings, for users. They are the same in all languages. */
 export const HOLDING_LABELS: Readonly<Record<number, string>> = {
   [PARENT_ASSET_TYPE.DAPP]: 'DApp',
-  [PARENT_ASSET_TYPE.LOCATION_NAME]: $localize`:@@chains.location-name:Location name`,
+  [PARENT_ASSET_TYPE.LOCATION_NAME]: 'Name',
   [PARENT_ASSET_TYPE.ENTITY]: 'DP',
-  [PARENT_ASSET_TYPE.CERTIFICATE]: $localize`:@@dapp.certificate:Certificate`,
+  [PARENT_ASSET_TYPE.CERTIFICATE]: 'Certificate',
 };
 
 /**
