@@ -6,7 +6,7 @@ import type { DeliveryState, EarlierPayment } from './chain-contract';
 
 /** How many milliseconds a healthy server may take to show a payment in its history. */
 const LATE_MS = 5000;
-/** How many milliseconds after a refusal the payment may still be carried out. */
+/** For how many milliseconds the app expects that a refused payment may still be carried out. */
 const DOUBT_MS = 24 * 3_600_000;
 /** How many payments are remembered for each address. */
 const MOST_PAYMENTS = 50;
@@ -14,9 +14,8 @@ const MOST_PAYMENTS = 50;
 const ANSWERS = ['arrived', 'open', 'openElsewhere'] as const;
 
 /**
- * Remembers the last payments of each address, so that nobody pays twice by mistake. A server may refuse a payment and
- * still carry it out: while the chain doesn't show the payment, the user is asked before the next one. Payments are
- * stored before they are sent, because the app may be closed at any moment.
+ * Remembers the last payments of each address, so that nobody pays twice by mistake: a server may refuse a payment and
+ * still carry it out. Callers store a payment before they send it, because the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
 export class SentPaymentStore {
@@ -24,11 +23,11 @@ export class SentPaymentStore {
 
   /**
    * Records what happened to a payment. One that the server, the operator or another app has accepted replaces such
-   * payments to the same receiver. Other payments to this receiver are kept for a day, and reported only if they arrive.
+   * payments to the same receiver. Other payments to this receiver are then only reported if they arrive within a day.
    * Payments with the same nonce are only removed if the server has accepted this one.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
-    // An order's payment causes no question: the operator may send it later, and the order's history shows it.
+    // An accepted order's payment causes no question: the operator may send it later, and the order's history shows it.
     const isExempt = state === 'ordered';
     const isTaken = state === 'unknown' ? undefined : ['taken', 'handedOver', 'ordered'].includes(state);
     const doubtEnd = Date.now() + DOUBT_MS;

@@ -135,8 +135,8 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   /**
-   * The outputs of an address that are in a block. A transfer also reads the transactions that made them, to prove
-   * their values.
+   * The unspent outputs of an address that are in a block. A transfer also reads the transactions that made its inputs,
+   * to prove their values.
    */
   async getUtxos(address: string): Promise<BitcoinUnspentOutput[]> {
     await this.ensureAddress(address);

@@ -41,7 +41,7 @@ export type EvmPayment = Pick<
 >;
 
 interface PreparedTransfer extends TransactionPrepInfo {
-  /** For exactly this transfer. */
+  /** For exactly this transfer, or the usual limit if the server names none. */
   readonly gasLimit: number;
 }
 
@@ -275,7 +275,6 @@ abstract class EvmChainService extends OutsideChainService {
   }
 }
 
-/** A transfer with everything that is needed to sign it. */
 interface EvmTransfer {
   readonly sendAddress: string;
   readonly receiveAddress: string;
@@ -286,7 +285,6 @@ interface EvmTransfer {
   readonly price: EvmGasPrice;
 }
 
-/** The fields of a history entry that other code reads. */
 export interface EvmHistoryEntry {
   readonly hash: string;
   readonly from: string;
@@ -303,7 +301,7 @@ export interface EvmHistoryEntry {
 
 /**
  * The price of a payment with a single gas price. If the payment needs more gas than when the user confirmed its fee,
- * the price is lowered, so that the fee stays the same. A price below the present one would not be accepted: the chosen
+ * the price is lowered, so that the fee does not rise. A price below the present one would not be accepted: the chosen
  * price then stays, and `createTransaction` refuses the payment.
  */
 function singlePrice(

@@ -36,8 +36,8 @@ export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' |
 }
 
 /**
- * The common part of Ethereum, BNB Smart Chain and Tron. Keys, signatures and addresses are made on this device.
- * Everything else comes from the operator's wallet server, and what it prepares is checked before it is signed.
+ * The common part of Ethereum, BNB Smart Chain and Tron. Transactions are signed on this device. What the operator's
+ * wallet server has prepared for them is checked first.
  */
 export abstract class OutsideChainService
   extends ChainServiceBase<OutsideChain>
@@ -83,8 +83,8 @@ export abstract class OutsideChainService
   }
 
   /**
-   * True for contracts of tokens, and for addresses that begin with the same digit 32 times, such as the zero address:
-   * nobody has their keys.
+   * True for these contracts and for those of known tokens, and for addresses that begin with the same digit 32 times,
+   * such as the zero address: nobody has their keys.
    */
   override async isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean> {
     const digitsOf = (text: string) => this.toServerAddress(text).slice(-40).toLowerCase();
@@ -266,7 +266,7 @@ export abstract class OutsideChainService
 export const hasContent = (answer: unknown): boolean =>
   answer instanceof Object ? Object.keys(answer).some((field) => field !== 'success') : !!answer;
 
-/** A keyword of at least this length is a contract's address: Tron's have 34 characters, Ethereum's 42. */
+/** Keywords of at least this length count as a contract's address: Tron's have 34 characters, Ethereum's 42. */
 const SHORTEST_ADDRESS = 34;
 
 interface PendingEntry {

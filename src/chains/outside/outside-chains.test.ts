@@ -93,7 +93,7 @@ async function transferOf(
     contractAddress: dataList.find((token) => token.assetType === assetType)?.applyAddress,
     privateKey,
   };
-  // The operator gives coins to every address whose balance is asked for.
+  // The operator gives coins to an empty address when somebody asks for its balance.
   await chain.getAddressBalance(args.sendAddress);
   return args;
 }
@@ -286,7 +286,7 @@ test.each([
 describe('a payment that was refused', () => {
   let keys = 0x333333;
 
-  /** Makes a new account, and a function that signs its next payment. */
+  /** Stores a new account, which has coins, and describes a transfer from it. */
   async function accountOn(tag: ChainTag) {
     const { [tag]: chain, wallets } = chains();
     const args = await transferOf(chain, chain.config.symbol, (keys++).toString(16).padStart(64, '0'));

@@ -30,7 +30,7 @@ const FEE_LIMIT = 100_000_000;
 /** In TRX: the usual fee for running a token's contract. */
 const TOKEN_FEE = '10';
 
-/** Users see Tron's addresses in base58. The server writes them in hex: "41" and 40 digits. */
+/** Users see Tron's addresses in base58. Most of the server's paths use hex: "41" and 40 digits. */
 @Injectable({ providedIn: 'root' })
 export class TronChainService extends OutsideChainService {
   constructor() {
@@ -326,7 +326,6 @@ export interface TronCosts {
   readonly net_usage?: number;
 }
 
-/** The fields of a history entry that other code reads. */
 export interface TronHistoryEntry {
   readonly txID: string;
   readonly from: string;

@@ -12,7 +12,7 @@ export interface TronTransaction {
   signature?: string[];
 }
 
-/** The content of a transaction, without its times. */
+/** The content of a transaction, without its times and its reference block. */
 export interface TronOrder {
   readonly contract: readonly [TronContract];
   readonly fee_limit?: number;

@@ -8,7 +8,7 @@ const LONGEST = 18;
 /** Longer amounts would not fit the smallest phone's line in large text, so they may break between groups of digits. */
 const SHORT = 12;
 
-/** The balance of an asset with up to 8 decimals; dashes while it is unknown. */
+/** The balance of an asset, cut to 8 decimals; dashes while it is unknown. */
 @Component({
   selector: 'w-asset-amount',
   template: '',

@@ -44,7 +44,7 @@ interface Export extends FromWallet {
   readonly chain?: string;
 }
 
-/** The request to back up a phrase that was never confirmed. Confirming it removes the wallet's reminder. */
+/** The request to back up a stored phrase. Confirming it removes the wallet's reminder, if there is one. */
 interface LateBackup extends Export {
   readonly backup: true;
   /** Whether the phrase is that of the identity wallet. If not, the next two members identify the wallet. */

@@ -37,8 +37,8 @@ interface Payment {
 }
 
 /**
- * The address for a purpose. Empty if Bitcoin doesn't use this purpose, or if the coin's addresses have other forms than
- * Bitcoin's.
+ * The address of a compressed public key. Empty if Bitcoin doesn't use this purpose, and for most coins whose addresses
+ * have other forms than Bitcoin's. Throws if the coin has no addresses for the purposes 84 and 86.
  */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,
@@ -168,7 +168,7 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
   return { fee: String(tx!.fee), txHex: tx!.hex, txId: tx!.id };
 }
 
-/** Whether the text is a valid address of the coin, including its checksum. */
+/** Whether the text is a valid address, including its checksum. Only for Bitcoin and coins with similar addresses. */
 export async function isBitcoinAddress(address: string, coinKey: string): Promise<boolean> {
   const [{ Address }, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
   try {

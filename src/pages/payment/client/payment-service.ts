@@ -151,7 +151,7 @@ export class PaymentService extends OperatorService {
     return Promise.all(addresses.map((address) => this.chains.fromOperatorAddress(address)));
   }
 
-  /** The inviter of the code's owner, if there is one. */
+  /** The code of the person who has invited the code's owner. Undefined or empty if nobody has. */
   async getMySuperiorCode(inviteCode: string): Promise<{ inviteCode: string } | undefined> {
     interface Answer {
       superiorInfo?: { inviteCode: string };

@@ -200,7 +200,7 @@ export class SwapService extends OperatorService {
     };
   }
 
-  /** The assets that can be swapped now. If there are none, the operator may send null. */
+  /** The assets of a kind of swap. If there are none, the operator may send null. */
   private async getSupport<Asset>(path: string): Promise<SwapSupport<Asset>> {
     const { swapSupport } = await this.get<Partial<SwapSupport<Asset>>>(path);
     return { swapSupport: swapSupport ?? {} };

@@ -14,7 +14,7 @@ export enum TEXT_TYPE {
   DATE = 'DATE',
   /** Smallest units of an asset. */
   DECIMAL_TEXT = 'DECIMAL_TEXT',
-  /** An address of Tron, in hex or in the usual form. */
+  /** An address of Tron in hex. Users see the usual form. */
   TRANSFORM_TEXT = 'TRANSFORM_TEXT',
 }
 
@@ -98,7 +98,7 @@ export interface OrderSummary {
   readonly to?: string;
   /** The contract of the token on the outside chain. */
   readonly contractAddress?: string;
-  /** Whether the operator has sent the transactions to their chains. */
+  /** Whether the order comes from the operator's records, not from the form. */
   readonly isRecorded: boolean;
 }
 

@@ -5,7 +5,7 @@ import { TabHostComponent } from '../tab-nav/tab-host';
 
 /**
  * The frame of the payment pages, with a grey background for white cards. It does not scroll: the content has to, for
- * example in `w-pull-area`. Pages inside the tabs of another page show no header of their own.
+ * example in `w-pull-area`. Inside a `w-tab-host`, the frame shows no header.
  */
 @Component({
   selector: 'w-payment-frame',

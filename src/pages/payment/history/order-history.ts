@@ -17,7 +17,7 @@ import { TransactionDetailPage } from '../details/transaction-detail-page';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
 import { failNote, legOf, orderDetailQuery } from './recorded-order';
 
-/** The orders of one kind that a wallet has paid, from the operator's records. */
+/** The orders of one kind that one wallet has paid, or all wallets have, from the operator's records. */
 @Component({
   selector: 'w-order-history',
   imports: [AmountFixedPipe, AssetPictureComponent, DatePipe, PAGE_KIT, PagedListComponent],

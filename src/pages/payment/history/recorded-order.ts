@@ -69,8 +69,8 @@ export function orderDetailQuery(
 }
 
 /**
- * Explains where the money of a failed order is. "Failed" alone would make users worry, or order again. Undefined if
- * that is not known.
+ * Explains where the money of a failed order is. "Failed" alone would make users worry, or order again. Undefined for
+ * other orders, and if that is not known.
  */
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
@@ -93,7 +93,7 @@ export function legOf(leg: OrderTxInfo): OrderLeg {
   return { chain: chainOf(leg), assetType: asset, amount, decimals, logoUrl: assetLogoUrl, txHash };
 }
 
-/** The payment's fee. Undefined if there is none, or if it is not known yet. */
+/** The fee of a payment or payout. Undefined if there is none, or if it is not known yet. */
 function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): DetailText[] | undefined {
   const { symbol, decimals } = chains.getChainInfo(chainOf(leg));
   const { fee, netFee, energyFee, gasUsed, gasPrice } = leg.feeInfo ?? {};

@@ -17,7 +17,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The swaps of a wallet. Internal swaps have no tab, but a link below the two tabs. */
+/** The swaps of one wallet, or of all. Internal swaps have no tab, but a link below the two tabs. */
 @Component({
   selector: 'ky-swap-history-page',
   imports: [HistoryFrameComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
@@ -67,7 +67,7 @@ export class SwapHistoryPage extends PageBase {
     if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
   }
 
-  /** Updates the list regularly, because orders change by themselves. */
+  /** Updates the list regularly while an order is in progress. */
   @PageBase.OnInit()
   protected watchOrders(): void {
     watchPending(

@@ -39,7 +39,7 @@ export class WithdrawButtonComponent extends ComponentBase {
   /** The amount that can be withdrawn, with 8 decimals. */
   readonly withdrawable = input.required<string>();
   readonly fromType = input(FROM_TYPE.INVITE);
-  /** Emits after a withdrawal, because the amounts on the page may be outdated. */
+  /** Emits after each attempt to withdraw, because the amounts on the page may be outdated. */
   readonly done = output();
   @ComponentBase.State() protected isOpen = false;
 

@@ -34,8 +34,8 @@ export interface WithdrawOrder {
 const LONGEST_WAY_MS = 60_000;
 
 /**
- * Withdraws rewards. While the result of a withdrawal is unknown, no other one with the same invite code is possible.
- * Exists longer than the form, whose sheet closes before the operator answers.
+ * Withdraws rewards. If the operator does not answer, `getWithdrawable` finds out the result before the next
+ * withdrawal. This service exists longer than the form, whose sheet closes before the operator answers.
  */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {
@@ -101,7 +101,7 @@ export class Withdrawals {
     return true;
   }
 
-  /** Sends the request. Returns false if its result is unknown, and throws if the operator refuses it. */
+  /** Sends the request. Returns false if its result is unknown. Throws if it was refused or could not be sent. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
     const latest = await this.latestOrderId(inviteCode);

@@ -63,7 +63,7 @@ export interface Choice<Item = unknown> {
 })
 export class ChoiceListComponent<Item> {
   readonly choices = input.required<readonly Choice<Item>[]>();
-  /** Shows only the choices of this chain. */
+  /** Shows only the choices of this chain. If empty, shows all. */
   readonly chain = input('');
   readonly chosen = output<Item>();
 }

@@ -124,7 +124,7 @@ export class OrderFormComponent extends ComponentBase {
     });
   }
 
-  /** Runs when the user pulls the page down, and when its tab is opened. */
+  /** Loads the terms again, and empties the field for the amount. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     this.form.reset();
     try {
@@ -168,7 +168,7 @@ export class OrderFormComponent extends ComponentBase {
     await this.updatePageInfo();
   });
 
-  /** The wallet that the user has picked, or the active one, or the main one on the usual chain. */
+  /** The wallet that the user has picked, or the active one, or the main one on the usual chain, or the first one. */
   private preselect(
     list: readonly SelectWalletItem[],
     usualChain: CHAIN_NAME,
@@ -281,8 +281,7 @@ export class OrderFormComponent extends ComponentBase {
     try {
       if (seen.isForItself) throw new UserFacingError(sameTokenText);
       if (!(await this.prepare()())) return;
-      // Wait for a running update, which could replace the newer terms. The operator applies the terms that it has sent
-      // last.
+      // Wait for a running update, which could replace the newer terms.
       await this.updatePageInfo.running;
       const { kind } = this;
       const draft = await this.renewed(seen);
@@ -303,8 +302,8 @@ export class OrderFormComponent extends ComponentBase {
 
   private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
-    // Orders change the prices, so load them again. But an order that may not have reached the operator yet still needs
-    // the prices that were sent last.
+    // Orders may change the prices, so load them again. But an order that may not have reached the operator yet may
+    // still need the prices that were sent last.
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;

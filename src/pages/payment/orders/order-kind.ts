@@ -18,7 +18,7 @@ export interface SupportAsset {
   readonly contractAddress?: string;
   /** Missing if the app does not know the decimals. */
   readonly decimals?: number;
-  /** The address at which the operator receives the asset. Nothing is paid to any other address. */
+  /** The operator's address to which users pay the asset. */
   readonly depositAddress?: string;
 }
 
@@ -30,7 +30,7 @@ export interface OrderLimits {
   readonly holdingRate?: ExactFraction;
 }
 
-/** The operator's terms for one kind of order. They are always replaced as a whole. */
+/** The operator's terms for one kind of order. */
 export interface OrderTerms {
   readonly payable: readonly SupportAsset[];
   readonly receivable: readonly SupportAsset[];

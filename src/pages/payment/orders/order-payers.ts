@@ -55,7 +55,7 @@ export class OrderPayers {
   }
 
   /**
-   * Reads balance, limits and fee into the payer's record. Late responses for an earlier choice end up in its old
+   * Reads balance, limits and fee into the payer's record. A late balance for an earlier choice ends up in its old
    * record, which is no longer shown.
    *
    * @param remark the remark of a payment on an internal chain, which affects its fee

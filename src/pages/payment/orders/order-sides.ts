@@ -55,7 +55,7 @@ export function exchangedSides(terms: OrderTerms, { payer, receiver }: OrderSide
   return { payer: receiver.wallet, pay, receiver: payer.wallet, receive };
 }
 
-/** Whether payer and receiver can change places: users can both pay and get at least one of the assets. */
+/** Whether users can both pay and get at least one asset. If not, payer and receiver can never change places. */
 export const offersExchange = ({ payable, receivable }: OrderTerms): boolean =>
   receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
 

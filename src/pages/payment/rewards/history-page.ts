@@ -40,7 +40,7 @@ export class HistoryPage extends PageBase {
     );
   }
 
-  /** The panels do not notice that the user has returned, so the page refreshes them. */
+  /** The panels do not notice that the user has returned from another page, so this page refreshes them. */
   @PageBase.OnResume()
   protected async refresh(): Promise<void> {
     await this.shown?.updatePageInfo();

@@ -60,7 +60,7 @@ export class WithdrawHistoryPage extends PageBase {
     withoutRepeats(({ orderId }) => orderId),
   );
 
-  /** Called regularly, because the state of orders changes by itself. */
+  /** `HistoryPage` also calls this regularly while a withdrawal is in review. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   async updatePageInfo(): Promise<void> {

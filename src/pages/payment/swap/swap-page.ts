@@ -100,7 +100,7 @@ export class SwapPage extends PageBase {
     if (!this.isTab) void this.updatePageInfo();
   }
 
-  /** Runs when the user pulls the page down, when its tab is opened, and when a stage begins. */
+  /** Runs when the page or its tab is opened, when the user pulls the page down, and when a stage begins. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     await Promise.all([this.readPrices(), this.readMarket()]);
   });

@@ -3,8 +3,8 @@ import type { Rewrite } from '#ui-kit/forms/rewrite';
 import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
 
 /**
- * Returns text and cursor of an amount's field after the user has typed or pasted something. A text that would lose
- * digits, such as "1.000.000", changes nothing.
+ * Returns text and cursor of an amount's field after the user has typed or pasted something. Surplus decimals are cut
+ * off. A text that would lose other digits, such as "1.000.000", changes nothing.
  */
 export function rewriteAmount(
   former: string,
@@ -14,7 +14,7 @@ export function rewriteAmount(
   hasDecimalComma = writesCommas,
 ): ReturnType<Rewrite> {
   const signs = latinSigns(typed);
-  // A comma right before the cursor has been typed, and means a decimal point: many phones offer no point.
+  // A comma right before the cursor counts as a typed decimal point: many phones offer no point.
   const head = signs.slice(0, cursor).replace(/,$/, '.');
   const rest = signs.slice(cursor);
   // A typed point replaces a later one. Otherwise, ".7" typed after the 1 of "1.5" would give 17.5.
@@ -25,7 +25,7 @@ export function rewriteAmount(
   return { text, cursor: Math.min(amount.length - behind.length, text.length) };
 }
 
-/** Cleans an amount that was not typed, but filled in or scanned. */
+/** Cleans a whole amount, such as one that was filled in or scanned. */
 export const cleanAmount = (text: string, decimals: number) =>
   rewriteAmount('', text, text.length, decimals).text;
 

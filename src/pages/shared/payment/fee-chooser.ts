@@ -9,7 +9,7 @@ import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { rewriteAmount } from './amount-typing';
 import { highFeeQuestion, type InternalFee, type PaymentFee } from './payment-fees';
 
-/** A fee this many times the suggested one has to be confirmed. */
+/** A fee more than this many times the suggested one has to be confirmed. */
 const FAR_ABOVE = 10n;
 
 /** Shows a payment's fee. On chains that allow it, the user can choose another one. */

@@ -12,7 +12,7 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 /** The fee of a payment, always in the chain's main asset. */
 export type PaymentFee = InternalFee | SpeedFee | TronFee;
 
-/** Everything that can change the fee. */
+/** What `settle` has to know about a payment. */
 export interface FeeSubject {
   readonly isToken: boolean;
   /** An outside chain's token. */
@@ -148,7 +148,7 @@ export class InternalFee implements Fee {
   /** Whether the last request for the minimum fee has failed, or is still running. */
   readonly isUnanswered = signal(false);
 
-  /** Requests the minimum fee once for all callers, because some chains answer differently each time. */
+  /** Requests the minimum fee, once for simultaneous callers, because some chains answer differently each time. */
   readonly initialize = singleFlight(async () => {
     this.isUnanswered.set(true);
     const least = BigInt(await this.service.getTransferTransactionMinFee());

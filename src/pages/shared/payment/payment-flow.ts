@@ -74,7 +74,7 @@ export const ALL = 'all';
 /** Marks payments for orders of all kinds. On Ethereum, it gives them a single gas price, as the operator expects. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
 
-/** A payment that the chain can accept, ready for the user to confirm. It contains the payer's keys. */
+/** A checked payment, ready for the user to confirm. It contains the payer's keys. */
 export interface PreparedPayment {
   readonly detail: PaymentDetailInput;
   readonly args: CreateTransactionArgs;
@@ -101,7 +101,7 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that was not confirmed has gone through after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
-/** For orders. All orders of a chain pay to one address, so only their history shows whether this one was paid. */
+/** For orders, which pay to the operator: users can't ask the receiver, but the order's history shows the payment. */
 const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
@@ -113,7 +113,7 @@ function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
 /** Sends a signed transaction, and returns whether it was accepted. */
 export type Broadcast = (payment: SignedTransaction) => Promise<unknown>;
 
-/** Makes every payment, in these steps: `prepare`, let the user confirm, `sign`, `deliver`. */
+/** Makes payments in these steps: `prepare`, let the user confirm, `sign`, `deliver`. */
 @Injectable({ providedIn: 'root' })
 export class PaymentFlow {
   private readonly chains = inject(ChainService);
@@ -153,7 +153,7 @@ export class PaymentFlow {
 
   /**
    * Asks the chain for all that the payment depends on. Throws a `UserFacingError` if it cannot be made, and other
-   * errors if the chain does not answer.
+   * errors, for example, if the chain does not answer.
    */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
@@ -312,7 +312,7 @@ export class PaymentFlow {
     return { chain, senderAddress, created, note, fee };
   }
 
-  /** Asks the user about a fee far above the usual one, or a fee on Tron that exceeds the balance. */
+  /** Asks the user about a fee far above the usual one on EVM chains, or a fee that exceeds the balance on Tron. */
   private async confirmFee(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
     const cost = BigInt(detail.fee);
     if (fee.family === 'speeds' && fee.isOutrageous(cost)) {

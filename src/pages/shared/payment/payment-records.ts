@@ -8,13 +8,13 @@ export enum PAYMENT_DETAILS_PAGE_STATUS {
   TransactionPassword,
   /** The page has shown the details itself: the sheet only asks for the passwords. */
   InputPassword,
-  /** An order of the operator's services. The sheet also shows what the user will get. */
+  // Orders: the sheet also shows what the user will get
   MintDetails,
   SwapDetails,
   RedemptionDetails,
 }
 
-/** A payment as its sheet shows it. Amounts are in smallest units. */
+/** A payment as its sheet shows it. Amounts are in smallest units, unless described otherwise. */
 export interface PaymentDetailInput {
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
   readonly chain: string;

@@ -25,8 +25,8 @@ import {
 } from './payment-records';
 
 /**
- * The steps of every payment's sheet: the details (the projected content), the pay password of each payer that has one,
- * the wallet's password, and for some orders a captcha.
+ * The steps of a payment's sheet: the details (the projected content), the pay password of each payer that has one, the
+ * wallet's password, and for some orders a captcha.
  */
 @Component({
   selector: 'w-payment-steps',
