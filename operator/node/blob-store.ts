@@ -27,7 +27,7 @@ const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEX
 const ROOM_FOR_CHAINS = 1024 ** 3;
 /** Bytes that all blobs leave free: on a full disk, SQLite can't even reuse the room of deleted data. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
-/** Milliseconds for which a block's blobs stay after a failed try to take the block, for the next try. */
+/** Milliseconds for which the blobs of a refused block stay for another try, as long as there is room. */
 const KEPT_FOR = 10 * 60_000;
 
 export class NoRoom extends Error {}
@@ -58,7 +58,7 @@ const sharedIn = new EasyWeakMap((store: Store) => {
       // Older databases don't record which blobs are named by transactions, so all blobs stay.
       store.run("INSERT OR IGNORE INTO node_blob_name SELECT hash, '', '' FROM node_blob WHERE isWhole");
     });
-  // Deletes the blobs of work that was interrupted when the last process ended.
+  // Deletes blobs that no stored transaction names, such as those of work that the end of the last process interrupted.
   store.run('DELETE FROM node_blob WHERE NOT isWhole OR hash NOT IN (SELECT hash FROM node_blob_name)');
   const { lastId } = store.get<{ lastId: number }>('SELECT ifnull(max(id), 0) AS lastId FROM node_blob')!;
   return { users: new Map<string, number>(), tries: new Set<Work>(), lastId };
@@ -75,8 +75,8 @@ export interface BlobKeeper {
   /**
    * Runs work that fetches or needs the blobs of these transactions, and keeps the blobs until it ends. Inside the work
    * of another `use`, keeps them until that work ends.
-   * @param isOfBlocks whether blocks need the blobs. Such blobs may fill the disk further, and stay ten minutes longer,
-   * for another try.
+   * @param isOfBlocks whether blocks need the blobs. Such blobs may fill the disk further. If there is room, they stay
+   * ten minutes longer, for another try.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isOfBlocks?: boolean): Promise<T>;
 }
@@ -202,7 +202,7 @@ export function blobStore(
     blobSha256Writer: {
       requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
         checkRoom(size);
-        // Uses no id twice: a late chunk of a deleted blob would damage the new one.
+        // Uses no id twice while the process runs: a late chunk of a deleted blob would damage the new one.
         const id = ++shared.lastId;
         const sql = 'INSERT INTO node_blob VALUES (?, ?, ?, ?, ?, ?, 0)';
         store.run(sql, id, textOf(hash), size, chunkSize, contentType, strategy);

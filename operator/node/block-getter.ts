@@ -64,7 +64,7 @@ export function blockGetter(
   };
 }
 
-/** Pays a block's rewards, as the chain core has calculated them. Counts the blocks that forgers made and missed. */
+/** Pays a block's rewards, as the chain core has calculated them. Also counts the blocks of each forger. */
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);

@@ -15,7 +15,7 @@ const COIN = 10n ** 8n;
 const names = ['alice', 'bob', 'carol'] as const;
 type Name = (typeof names)[number] | 'genesis';
 
-/** A chain whose blocks are all made and checked by the rules, also the one that funds the accounts. */
+/** A chain with three accounts that have 1000 coins each. */
 class JudgedChain extends FundedChain<(typeof names)[number]> {
   static async start(generation: GenerationName): Promise<JudgedChain> {
     const chain = new JudgedChain(await startNode(await firstBlockOf(generation), generation), names);

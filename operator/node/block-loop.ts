@@ -44,7 +44,7 @@ export class BlockLoop {
   ) {}
 
   /**
-   * Makes the block of a slot, by default the next one that belongs to a forger.
+   * Makes the block of a slot, by default the next one whose block this node can sign.
    * @param refused called for each transaction that the block refuses.
    */
   async forge(
@@ -133,7 +133,7 @@ export class BlockLoop {
     }
   }
 
-  /** Checks a finished block from elsewhere in full, and applies it. */
+  /** Checks a finished block in full, and applies it. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
     // Allows for clocks that differ a little. After a block from the far future, no other block could follow for long.
@@ -205,7 +205,7 @@ export class BlockLoop {
     return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
   }
 
-  /** An empty placeholder for the round's data, until the block's transactions are known. */
+  /** A placeholder for the round's data, until the block's transactions are known. */
   private async emptyRound(height: number): Promise<object> {
     const hash = await this.core.blockHelper.calcChainOnChainHash(height);
     const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };

@@ -25,8 +25,8 @@ const SCHEMA = [
 ];
 
 /**
- * The subject by which a transaction can be looked up: another transaction that it responds to, or the name that it is
- * about. Assets are no such subject, because too many transactions are about the same asset.
+ * The subject by which a transaction can be looked up: another transaction that it responds to, or the name or id that
+ * it is about. Assets are no such subject, because too many transactions are about the same asset.
  */
 export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;
@@ -172,7 +172,7 @@ export class BlockStore {
 
   // Transactions
 
-  /** Finds the transaction with this signature, or the one that carries it. Reads the record only if it is used. */
+  /** Finds the transaction with this signature, or the one with which it took effect. Reads the record only if used. */
   transaction(
     signature: string,
     { start, end }: HeightRange,
@@ -197,7 +197,7 @@ export class BlockStore {
     };
   }
 
-  /** Transactions of one block, in their order. @param from the index of the first. */
+  /** Transactions of one block, in their order. @param from the place of the first in the block, counted from 0. */
   records(height: number, from: number, count: number): TransactionInBlock[] {
     const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? AND place >= ?
       ORDER BY place LIMIT ?`;

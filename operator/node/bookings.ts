@@ -24,15 +24,15 @@ export interface Movement {
 /** The most expired amounts that a block returns, and the most possessions. Strangers can let any number expire. */
 const MOST_RETURNED = 10_000;
 
-/** Applies the events of transactions to a chain's state. The chain core has checked the events before. */
+/** Applies the events of transactions to a chain's state. Relies on the chain core to check them. */
 export class Bookings {
   /** The functions that apply events, by the chain core's names for the events. */
   private readonly booking = new Map<string, Booking>();
   private readonly mainAsset: string;
   readonly notes = new BlockNotes(this.state);
-  /** All balance changes since the last block, in their order, also those of refused transactions. */
+  /** The balance changes since the last block, in their order: also those of refused transactions, but no rewards. */
   readonly movements: Movement[] = [];
-  /** The height of the block that is being made. */
+  /** The height of the next block. */
   height = 0;
 
   constructor(
@@ -45,7 +45,7 @@ export class Bookings {
     }
   }
 
-  /** The round of the block that is being made. */
+  /** The round of the next block. */
   get round(): number {
     return this.roundOf(this.height);
   }
@@ -91,7 +91,7 @@ export class Bookings {
   }
 
   /**
-   * Returns frozen amounts and possessions to their owners if nobody claimed them in time. If too many have expired,
+   * Returns to their owners the frozen amounts and possessions that were not claimed in time. If too many have expired,
    * the next blocks return the rest. To be called before the block changes anything else.
    */
   private returnExpired(): void {
@@ -124,7 +124,7 @@ export class Bookings {
     this.state.accounts.put({ ...this.state.account(address), ...changes });
   }
 
-  /** Pays a part of a frozen amount to an account. The amount can then be claimed one time less. */
+  /** Pays some or all of a frozen amount to an account, and counts the claim. */
   claim(frozen: FrozenAmount, amount: bigint, to: string): void {
     const { remainUnfrozenTimes: times } = frozen;
     if (amount > frozen.amount) throw new RangeError(`${frozen.frozenId} holds less than ${amount}`);

@@ -46,7 +46,7 @@ export async function startNode(
 }
 
 export interface ForgeOptions {
-  /** The time of the block's slot, by default the next one of a forger. */
+  /** The time of the block's slot, by default the next slot whose block this node can sign. */
   readonly timestamp?: number;
   /** The transactions for the block, by default all waiting ones. */
   readonly transactions?: Iterable<Transaction>;
@@ -58,7 +58,7 @@ export interface ForgeOptions {
 export interface ChainSteps {
   /** Makes the next block. Throws if it is the turn of none of the forgers. */
   forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel>;
-  /** Checks a block from elsewhere in full, and applies it. */
+  /** Checks a finished block in full, and applies it. */
   replay(block: BlockModel): Promise<void>;
   /** Undoes the last block. Its transactions wait for another block, even if the process is killed at this moment. */
   rollBack(): Promise<void>;
@@ -76,8 +76,8 @@ export class ChainNode implements ChainSteps {
   readonly blobs: BlobKeeper;
   private readonly lookahead: Lookahead;
   /**
-   * Answers to the chain core that stay valid until the next block. Holds only the last ones, because refused
-   * transactions also cause answers.
+   * Data that the chain core caches until the next block. Holds only the latest entries, because refused transactions
+   * leave some, too.
    */
   private readonly cache = new RecentlyUsed<string, unknown>(100);
   private readonly state: ChainState;
@@ -219,7 +219,7 @@ export class ChainNode implements ChainSteps {
       try {
         await this.pool.saved();
       } catch (error) {
-        // The pool has dropped the transaction, but the state still includes it.
+        // The pool has dropped the transactions that it could not store, but the state still includes them.
         await this.inTurn(async () => this.returnToLastBlock());
         throw error;
       }
@@ -243,7 +243,7 @@ export class ChainNode implements ChainSteps {
     await this.apply(transaction);
   }
 
-  /** The checks of `tryNext` that need neither the blobs nor a proof of work. To be called inside `ahead`. */
+  /** The checks of `tryNext` that need neither the blobs nor a proof of work. Other classes call it inside `ahead`. */
   async admit(transaction: Transaction): Promise<void> {
     await this.passage.admit(transaction, this.height + 1);
     await this.generator.checkRoom(encodeOnce(transaction).length, transaction.getBlobSize());

@@ -37,7 +37,7 @@ export function assetKey(magic: string, assetType: string): string {
   return `${magic}/${assetType}`;
 }
 
-/** An amount that was taken out of an account's balance until somebody claims it, such as a gift or a stake. */
+/** An amount that was taken out of an account's balance until it is claimed or expires, such as a gift or a stake. */
 export interface FrozenAmount {
   readonly address: string;
   readonly frozenId: string;

@@ -7,8 +7,8 @@ import { assetKey, type Account } from './chain-state';
 
 /**
  * Elects the forgers of the next round. Delegates are ranked by their votes in the round. A voter's votes depend on his
- * balance at the end of the last round and, a little, on the number of transactions that he sent in it. On the home
- * chain, accounts are ranked by their "forge" entities.
+ * balance at the end of the last round, and on the number of transactions that he sent in it. On the home chain,
+ * accounts are ranked by their "forge" entities.
  */
 export class Elections {
   constructor(

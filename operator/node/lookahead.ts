@@ -16,13 +16,11 @@ export class Lookahead {
   constructor(
     private readonly pool: TransactionPool,
     private readonly bookings: Bookings,
-    /** Checks and applies a transaction as the next block would. */
+    /** Applies a transaction if a block can include it after those that are applied already. */
     private readonly tryNext: (transaction: Transaction) => Promise<void>,
   ) {}
 
-  /**
-   * Applies all waiting transactions. Those that have become impossible meanwhile go on waiting, but change nothing.
-   */
+  /** Applies all waiting transactions, except those that have become impossible meanwhile. */
   async reach(): Promise<void> {
     if (this.isReached) return;
     // Set first: after a failure, for example of the disk, another call must not apply the same transactions again.

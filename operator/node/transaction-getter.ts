@@ -72,7 +72,7 @@ export function transactionGetter(
     if (!macro?.template) return undefined;
     return (await generateTransaction(core, macro.template, macro.inputs, inputs)).freeze();
   };
-  /** Counts transactions in stored blocks, and in the block that is being made. */
+  /** Counts transactions in stored blocks, and those that were applied since the last block. */
   const count = (signatures: readonly string[], range: HeightRange) => {
     const isNow = range.end >= bookings.height;
     const now = isNow ? signatures.filter((signature) => bookings.notes.applied.has(signature)).length : 0;

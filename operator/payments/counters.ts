@@ -3,7 +3,7 @@ import type { Store } from '../store';
 /** Amounts to add to counters, by the names of the counters. */
 export type Changes = Readonly<Record<string, bigint>>;
 
-/** Sums that orders change, such as what a pool holds or how much was swapped on a day. */
+/** Sums that orders change, such as how much was swapped on a day. */
 export class Counters {
   constructor(private readonly store: Store) {}
 

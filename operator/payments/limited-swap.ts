@@ -20,7 +20,7 @@ const DOLLAR = { decimals: 8 };
 const ONE = toFraction(1n);
 const WEEK = 7 * 86_400_000;
 
-/** The coins that customers can pay with. The payer's address has to hold `rate` times the paid amount. */
+/** The coins that customers can pay with. Before the payment, their address has to hold `rate` times the amount. */
 const payable: readonly (readonly [chain: string, asset: string, rate: string])[] = [
   ['BSC', 'BNB', '2'],
   ['BSC', 'USDT', '2'],

@@ -24,7 +24,7 @@ export interface Leg {
 
 export interface SentLeg extends Leg {
   readonly txHash: string;
-  /** The signed bytes. A retry sends the same ones, so that nothing is paid twice. */
+  /** The signed transaction. It is stored so that it can be sent again: a new one could pay twice. */
   readonly transaction: unknown;
 }
 
@@ -68,8 +68,7 @@ const CHECKED_PER_RUN = 100;
 
 /**
  * The orders of all kinds. Each step is stored before it is carried out, and repeated with the same signed bytes. A new
- * payout is signed only if the chain refuses the old one. So each order is paid once and paid out once, even if the
- * operator is killed in between.
+ * payout is signed only if the chain refuses the old one. So nothing is paid twice because the operator was killed.
  */
 export class OrderBook {
   private readonly submissions = new Map<string, Promise<unknown>>();
@@ -167,7 +166,7 @@ export class OrderBook {
     );
   }
 
-  /** Carries out the next step of every order whose chains allow it. */
+  /** Carries out the next steps of all orders, as far as their chains allow it. */
   advance(): Promise<void> {
     return (this.advancing ??= this.advanceAll().finally(() => (this.advancing = undefined)));
   }
@@ -177,7 +176,7 @@ export class OrderBook {
       if (!isRefusal(error)) logUnknown(id, error);
     };
     for (const id of this.revivedOrders()) await this.retry(id, 'paymentFailed').catch(ignoreRefusal(id));
-    // One after the other, the oldest first: on Ethereum, the treasury's transactions need consecutive nonces.
+    // One after the other, the oldest first: on EVM chains, the treasury's transactions need consecutive nonces.
     for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
       for (const step of [this.submit, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);

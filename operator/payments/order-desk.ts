@@ -141,7 +141,7 @@ export class OrderDesk {
     ];
   }
 
-  /** Reads the signed transaction of a request. Its key in the JSON depends on the chain's family. */
+  /** Reads the signed transaction of a request. Its key in the JSON depends on the chain. */
   private signedTransaction(json: Readonly<Record<string, unknown>>) {
     const [[form, content] = []] = Object.entries(json);
     if (form === 'eth' || form === 'bsc') {

@@ -190,7 +190,7 @@ test('a retry repeats a failed payout, and further retries pay nothing', async (
   expect(gain()).toEqual(wholeGain(order));
   expect(await retry(payer)).toMatchObject({ success: false });
 
-  // A payout from an empty treasury fails in the same way, and can be repeated.
+  // A payout from an almost empty treasury fails in the same way, and can be repeated.
   const usdt = { chain: 'TRON', asset: 'USDT' };
   await ask('/desk/pool', { ...usdt, amount: '5' });
   const back = cases[3];

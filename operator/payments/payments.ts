@@ -17,7 +17,7 @@ import { withdrawalRoutes, withdrawn } from './withdrawal';
 
 export interface Payments {
   readonly routes: readonly Route[];
-  /** Carries out the next step of all orders. To be called regularly. */
+  /** Carries out the next steps of all orders. To be called regularly. */
   advance(): Promise<void>;
 }
 

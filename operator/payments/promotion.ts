@@ -5,7 +5,7 @@ const MONTH = 30 * 86_400_000;
 
 /**
  * The tiers of the mint promotion: what one deposited dollar gives, and after how much minted ZUSK the tier begins even
- * before its date. In the last tier the promotion is over, and a deposit gives only ZUSK.
+ * before its date. In the last tier, the promotion is over.
  */
 const tiers = [
   { zusk: '1', rvln: '0.5', minted: 0 },

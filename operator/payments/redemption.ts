@@ -22,7 +22,7 @@ export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Ro
   const agree: Agreement = ({ chain, coin, transfer: { amount, remark = {}, signedAt = 0 } }) => {
     demand(payingChains.includes(chain.name) && coin.symbol === ZUSK, `${coin.symbol} is not redeemed here`);
     demandRange(amount, coin, settings.units('redemptionMinimum'), settings.units('redemptionMaximum'));
-    // Transactions store whole seconds: this one may have been signed up to a second after `signedAt`.
+    // Transactions store whole seconds, so this one may have been signed after `signedAt`.
     if (signedAt + 1000 <= settings.changed) throw outdated();
     const { chainName, address, assetType } = read(remark, {
       chainName: filled,

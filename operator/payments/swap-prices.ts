@@ -40,7 +40,6 @@ export function quotedPrice({ market, quotes }: SwapDesk, device: Device, kind: 
   return price ? toFraction(price.numerator, price.denominator) : market.price(coin);
 }
 
-/** A ratio as the wallet's form shows it. */
 export function ratioText(ratio: Price): string {
   return trimZeros(toFixedText(ratio, 6, 'floor'));
 }

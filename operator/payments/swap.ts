@@ -37,7 +37,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
       { chain: 'fromChain', address: 'fromAddress' },
       { retryFromTxOnChain: 'paymentFailed', retryToTxOnChain: 'payoutFailed' },
     ),
-    // The wallet's client also knows a third kind of swap, which the operator does not offer.
+    // The wallet's client also knows a daily swap, which the operator does not offer.
     get('/payment/swap/everydayRange', {}, (_, context) => {
       desk.devices.of(context);
       return { maxSwapNum: '0', alreadySwapNum: '0', decrease: '0', increase: '0', curSwapRate: '0' };

@@ -13,7 +13,7 @@ import type { ChainNode } from '../chain-node';
 
 /** The most blocks in a batch. Each batch comes from a single peer. */
 const BATCH_SIZE = 16;
-/** How many batches are fetched ahead of the reader. */
+/** About how many batches are fetched ahead of the reader. */
 const BATCHES_AHEAD = 16;
 /** How many batches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
 const BATCHES_PER_PEER = 4;
@@ -34,9 +34,9 @@ const LARGEST_HEADERS = 1.5 * BATCH_SIZE * LARGEST_HEADER;
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
-/** About how many blobs of a batch are fetched at once. A peer opens only 512 at once, for all batches together. */
+/** Limits how many blobs of a batch are fetched at once: a peer opens only 512 at once, for all batches together. */
 const MOST_BLOBS = 16;
-/** The most bytes of transactions for one answer. The average size in the block tells how many these are. */
+/** About how many bytes of transactions one answer may have. The average size in the block tells how many these are. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;
 
 /** A block with its transactions, which have not been checked against the chain yet. */
@@ -62,7 +62,7 @@ interface Batch {
 }
 
 /**
- * Fetches the transactions of a header, and their blobs: no more than the header announces.
+ * Fetches the transactions of a header, and their blobs. Throws if these are not the transactions of the header.
  * @param batchSize the bytes of all blocks that are fetched together with this one, and of this one.
  */
 export async function withTransactions(
@@ -97,7 +97,7 @@ export async function withTransactions(
   // Fetches blobs only after this check: those of invented transactions would fill the disk.
   const atOnce = Math.min((MOST_BLOBS * sizeOf(block)) / batchSize, blobsAtOnce(records));
   const parts = Math.floor(atOnce / PARALLEL_CHUNKS) || 1;
-  // Each part has a `use` of its own, which deletes its blobs even if another part has failed before.
+  // Each part has a `use` of its own, which deletes its unfinished blobs even if another part has failed before.
   const fetchPart = (_: unknown, part: number) => {
     const own = records.filter((_, i) => i % parts === part);
     const transactions = own.map(({ transaction }) => transaction);
@@ -159,8 +159,8 @@ export class BlockDownload {
   }
 
   /**
-   * Rejects the last returned blocks from this height on. They are fetched again from other peers, and so is everything
-   * else that came from this peer.
+   * Rejects the last returned blocks from this height on. They are fetched again from other peers, and so are the later
+   * blocks that came from this peer.
    */
   refuse(height: number, channel: ChainChannel): void {
     this.failures.set(channel, MOST_FAILURES);
@@ -252,7 +252,7 @@ export class BlockDownload {
     this.change.resolve();
   }
 
-  /** Cuts the batch down to `MOST_AHEAD` bytes, and returns its headers. The other blocks become a new batch. */
+  /** Cuts the batch down to about `MOST_AHEAD` bytes, and returns its headers. The other blocks become a new batch. */
   private shorten(batch: Batch, headers: readonly BlockModel[]): readonly BlockModel[] {
     let size = 0;
     let count = 0;
@@ -273,7 +273,7 @@ export class BlockDownload {
     return headers.slice(0, count);
   }
 
-  /** Waits until `nextBlocks` has returned most of the earlier blocks. */
+  /** Waits while `nextBlocks` still has to return more than `MOST_AHEAD` bytes of earlier blocks. */
   private async waitForRoom(batch: Batch): Promise<void> {
     const isFar = () => {
       const before = this.batches.slice(0, Math.max(0, this.batches.indexOf(batch)));
@@ -289,7 +289,7 @@ function blobsAtOnce(records: BlockModel['transactions']): number {
   return (sizes.length * MOST_AHEAD) / sizes.reduce((sum, size) => sum + size, 0);
 }
 
-/** The bytes of a block and its blobs. Headers of the Dunmore generation do not tell the size of the blobs. */
+/** The bytes of a block's transactions and blobs. Headers of the Dunmore generation do not tell those of the blobs. */
 function sizeOf({ payloadLength, blobSize = 0 }: BlockModel): number {
   return payloadLength + blobSize;
 }

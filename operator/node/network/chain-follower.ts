@@ -11,7 +11,7 @@ import { HeaderChain, Unfitting } from './header-chain';
 const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 
 type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'> & {
-  /** How often the peer did not deliver the block. */
+  /** How often the node has failed to get or accept the block. */
   readonly failures?: number;
 };
 
@@ -26,7 +26,7 @@ export interface FollowerEvents {
 const STALLED = 5000;
 /** How many new blocks are fetched from a single peer while a download from all peers stands still. */
 const MOST_FROM_ONE = 16;
-/** Milliseconds after which a peer is asked again for a block that it did not deliver. Doubled with each failure. */
+/** Milliseconds until the node tries again to get a peer's block after a failure. Doubled with each further failure. */
 const RETRY_AFTER = 5000;
 const MOST_FAILURES = 5;
 const REPORTED_AGAIN_AFTER = 10 * 60_000;
@@ -38,7 +38,7 @@ const REPORTED_AGAIN_AFTER = 10 * 60_000;
 export class ChainFollower {
   /** The last block that each peer has announced, until it is handled. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
-  /** The last announced block that each peer did not deliver. The peer will be asked for it again. */
+  /** For each peer, the last announced block that the node has failed to get or accept. The node will try it again. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly lastReports = new Map<string, number>();
@@ -51,8 +51,8 @@ export class ChainFollower {
   ) {}
 
   /**
-   * Whether the node is fetching a longer chain, and so makes no blocks. A peer that announces blocks but sends none
-   * must not stop it for long.
+   * While this is true, the node makes no blocks. So it is true only as long as new blocks arrive: a peer that
+   * announces blocks but sends none must not stop the node.
    */
   get isCatchingUp(): boolean {
     return !!this.download && Date.now() - this.download.lastProgress < STALLED;

@@ -2,12 +2,12 @@ import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainNode } from '../chain-node';
 
-/** A block does not fit, but its peer is not to blame: this node has moved on, or the peer follows another chain. */
+/** A block does not fit, but its peer is not to blame: for example, this node has moved on, or their clocks differ. */
 export class Unfitting extends Error {}
 
 /**
- * Headers of blocks that the node does not have yet. Anybody can sign a block, but only the owner of a slot can make
- * one that continues the chain. Until that is checked, its transactions are not worth fetching.
+ * Headers of the blocks that the node is fetching. Anybody can sign a block, but only the owner of a slot can make one
+ * that continues the chain. Until that is checked, its transactions are not worth fetching.
  */
 export class HeaderChain {
   private readonly headers = new Map<number, BlockModel>();

@@ -13,7 +13,7 @@ import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 
-/** How many invalid messages a peer may send within some minutes, before it is disconnected. */
+/** A peer that sends this many invalid messages within ten minutes is disconnected. */
 const MOST_FAULTS = 10;
 const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
@@ -22,7 +22,7 @@ const MOST_BLOBS = 100 * 1024 * 1024;
 const WATCH_INTERVAL = 5 * 60_000;
 const MOST_MISSED = 3;
 
-/** Searches are expensive: each peer can ask for ten pages a second. */
+/** Searches are expensive: each peer gets at most ten pages of each kind a second. */
 const SEARCH_LIMIT = { lockTimespan: 100, refuseTimespan: 100 };
 const searches = [ChannelCommand.QUERY_TRANSACTION_RETURN, ChannelCommand.INDEX_TRANSACTION_RETURN];
 
@@ -31,7 +31,7 @@ enum TransactionStatus {
   Refused = 2,
 }
 
-/** Connects a node with others: answers them, takes over their blocks and transactions, and forges in its turns. */
+/** Connects a node with others: answers them, takes over their blocks and transactions, and can forge in its turns. */
 export class NodeNetwork {
   readonly group: ChainChannelGroup;
   private readonly archive = new ChainArchive(this.node);
@@ -111,7 +111,7 @@ export class NodeNetwork {
     channel.close('No answer');
   }
 
-  /** Tells a peer the last block and all waiting transactions, in case it has missed an announcement. */
+  /** Tells a peer the last block and the waiting transactions, in case it has missed an announcement. */
   private async inform(channel: ChainChannel): Promise<void> {
     const { blocks, pool } = this.node;
     try {

@@ -19,7 +19,7 @@ const MOST_OF_ONE_MACHINE = 10;
 const options = {
   maxPayload: LARGEST_MESSAGE,
   perMessageDeflate: false,
-  // Handles one message before it reads the next. Otherwise, limits would come too late for messages that arrive
+  // Delivers each message in a turn of its own. Otherwise, limits would come too late for messages that arrive
   // together.
   allowSynchronousEvents: false,
   // Milliseconds that a peer has to confirm the end of the connection.
@@ -42,7 +42,7 @@ export interface Entrance {
   close(): void;
 }
 
-/** Opens an entrance, which refuses connections beyond the limits before they can send anything. */
+/** Opens an entrance, which refuses connections beyond the limits before they can send messages. */
 export function openEntrance(onConnection: OnConnection): Entrance {
   const machines = new Map<WebSocket, string>();
   const server = new WebSocketServer({

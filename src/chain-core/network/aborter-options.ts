@@ -111,7 +111,7 @@ export class RequestAborter {
     return out;
   }
 
-  /** Milliseconds that a peer may take for a request of any kind. */
+  /** Returns a time-out for requests of any kind, in milliseconds. */
   getChainChannelTimeout(channel: PeerDelay, extraTime = 30_000): number {
     const delay = Number.isFinite(channel.delay) ? channel.delay : 1000;
     return Math.max(delay, 2000) + extraTime;

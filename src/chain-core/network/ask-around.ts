@@ -19,9 +19,9 @@ export interface Question<Answer, Result> {
   readonly helpers: TaskHelpers;
   readonly filter?: ChannelFilter;
   readonly ask: (channel: ChainChannel) => Promise<Answer>;
-  /** Returns undefined if the answer lacks the result: then the next peer is asked. */
+  /** Returns undefined if the answer lacks the result. */
   readonly take: (answer: Answer, channel: ChainChannel) => Result | undefined;
-  /** After how many failures to give up. A peer that lacks the result counts as a failure only the second time. */
+  /** After how many failures to give up. The first time that a peer lacks the result doesn't count. */
   readonly patience: number;
   /** True if nobody needs the result any more. */
   readonly isOver?: () => boolean;
@@ -35,7 +35,7 @@ export interface Outcome {
   readonly error?: ExceptionModel;
 }
 
-/** Asks one peer after another until an answer has the result. Peers that have failed are asked last for a while. */
+/** Asks peers for a result, one after another. Peers that have failed are asked last for a while. */
 export async function askAround<Answer extends Outcome, Result>(
   question: Question<Answer, Result>,
 ): Promise<Result> {

@@ -9,7 +9,7 @@ import { ChannelResponseStatus } from './messages';
 import { reportedFailure } from './reported-failure';
 
 const CHUNK_SIZE = 1024 * 1024;
-/** A longer content type might not fit into the message with which this node serves the blob to others. */
+/** A peer could send a content type of many megabytes, too long for the message in which this node passes it on. */
 const LONGEST_CONTENT_TYPE = 255;
 /** How many requests for chunks are sent at once, for one large blob or for several small ones. */
 export const PARALLEL_CHUNKS = 3;
@@ -74,8 +74,8 @@ export async function downloadBlob(
 }
 
 /**
- * Downloads each of the blobs once, small ones three at a time: they take longer to ask for than to send. After a
- * failure, waits for the downloads that still run, because callers then delete unfinished blobs.
+ * Downloads each of the blobs once, up to three small ones at a time. After a failure, waits for the downloads that
+ * still run, because callers may then delete unfinished blobs.
  */
 export async function downloadAll(
   blobs: readonly BlobDownload[],

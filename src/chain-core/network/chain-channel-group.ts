@@ -29,7 +29,7 @@ export class ChainChannelGroup extends GroupLists {
     return Resolve(ChainChannelGroup, own);
   }
 
-  /** Returns the block from the first peer that has it. Undefined if none sends it in time, or after some failures. */
+  /** Asks one peer after another for a block. Returns undefined if it isn't found. */
   async queryBlock(query: BlockQuery, options: RunOptions = {}): Promise<BlockModel | undefined> {
     const { height } = query;
     const filter: ChannelFilter = ({ maybeHeight }) => height === undefined || maybeHeight >= height;

@@ -28,7 +28,7 @@ const atOnce = [
 ] as const satisfies MessageName[];
 type AtOnce = (typeof atOnce)[number];
 
-/** The function name in the errors of these messages. */
+/** The function name in the errors of messages that can't be decoded. */
 const places: Partial<Record<MessageName, string>> = {
   QueryTindexArg: 'boxQueryTindexArg',
   QueryTindexReturn: 'boxQueryTindexesReturn',
@@ -47,7 +47,7 @@ const passingOn: readonly MessageName[] = [
 
 export type Box<Name extends MessageName> = (
   bytes: Uint8Array,
-  /** The number of transactions that were asked for. */
+  /** The most transactions that the message may have. */
   most?: number,
 ) => Name extends AtOnce ? ChannelMessage<Name> : Promise<ChannelMessage<Name>>;
 

@@ -29,7 +29,7 @@ export interface TransactionSort {
   readonly tIndex?: 1 | -1;
 }
 
-/** The arguments of `_requestWithBinaryData`, encoded once for many peers. */
+/** The arguments of `_requestWithBinaryData`. A group encodes them once for all of its peers. */
 export type RequestArguments<Name extends CommandName> = [
   cmd: ChannelCommand,
   binary: Uint8Array,
@@ -71,7 +71,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   /** How far the peer's clock is ahead, in milliseconds. */
   diffTime = 0;
 
-  /** Descriptors that the peer has given to this node. */
+  /** Descriptors that the peer has given to this node, until the node closes them. */
   private readonly _openedBlobs = new Set<number>();
 
   constructor(

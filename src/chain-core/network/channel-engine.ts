@@ -18,7 +18,7 @@ const { log, ArgumentIllegalException, TimeOutException } = moduleExceptions('CH
 export interface ChainChannelEndpoint {
   postMessage(bytes: Uint8Array): unknown;
   onMessage(handler: (bytes: Uint8Array) => unknown): unknown;
-  /** Calls the handler when either side ends the connection. Returns a function that unsubscribes. */
+  /** Calls the handler when the connection ends. Returns a function that unsubscribes. */
   onClose(handler: (reason: unknown) => void): () => void;
   close(reason: string): void;
 }
@@ -33,7 +33,7 @@ export type Decoder<Answer> = (bytes: Uint8Array) => Answer | Promise<Answer>;
 
 const MESSAGE_VERSION = 2;
 const LAST_ID = 0xffff_ffff;
-/** How many requests of one peer are worked on at once. More are refused. */
+/** The most requests of one peer that are worked on at once. */
 const MOST_REQUESTS = 256;
 /** Bytes that a request may have besides the largest transaction. */
 const ROOM = 64 * 1024;
@@ -52,7 +52,7 @@ export abstract class ChannelEngine extends KnownPeer {
 
   private lastId = 0;
   private readonly pending = new Map<number, PendingRequest>();
-  /** The number of requests that were given up. The same number of late answers is no fault of the peer. */
+  /** How many requests were given up and not answered since. That many late answers are no fault of the peer. */
   private givenUp = 0;
   private served = 0;
 
@@ -203,8 +203,8 @@ export abstract class ChannelEngine extends KnownPeer {
   }
 
   /**
-   * Estimates the milliseconds until the request for this answer can be sent. Cached, because sorting peers needs the
-   * time very often.
+   * Estimates the milliseconds until another request could be sent, by the code of its answer. Cached for calls of the
+   * same moment.
    */
   getApiMaybeQueueTime(answer: ChannelCommand): number {
     if (!isAnswer(answer)) return 0;

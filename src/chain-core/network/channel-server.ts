@@ -53,7 +53,7 @@ export abstract class ChannelServer extends ChannelEngine {
       if (binaryEvent && emitter.has(binaryEvent)) {
         return (await emitter.emit(binaryEvent, await read())) as Uint8Array | undefined;
       }
-      // Requests with `readAlways` are emitted even without a listener: wildcard listeners want to see new blocks.
+      // New blocks are emitted even without a listener for them, because wildcard listeners want to see them.
       if (request ?? emitter.has(event)) {
         result = await emitter.emit(event, request ?? (await read()));
       }

@@ -18,14 +18,17 @@ interface Command {
   readonly argument: MessageName;
   readonly answer: MessageName;
   /**
-   * The ability that a peer needs for this request. Without it, `ChainChannel` doesn't send the request, but answers it
-   * with `refusal`. For blobs, the peer must support the hash algorithm instead.
+   * The ability that a peer needs for this request. Without it, methods such as `queryBlock` return `refusal` and send
+   * nothing. For blobs, the peer must support the hash algorithm instead.
    */
   readonly can?: keyof Capabilities;
   readonly refusal?: ErrorKey | { readonly text: string };
-  /** The event that the host answers. If there is a `binaryEvent`, too frequent requests are answered with "busy". */
+  /** The event that the host answers. */
   readonly event: string;
-  /** Emitted instead of `event` if the host listens to it. Its handler returns the whole encoded answer. */
+  /**
+   * Emitted instead of `event` if the host listens to it. Its handler returns the whole encoded answer. Only requests
+   * with such an event can be answered with "busy" for being too frequent.
+   */
   readonly binaryEvent?: string;
   /** The fields of the host's result that go into the answer. If the first one is missing, the answer is "busy". */
   readonly gives: readonly string[];

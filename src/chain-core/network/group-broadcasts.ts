@@ -43,7 +43,7 @@ export type BroadcastEmitter = QueneEventEmitter<{
 type Decision = { readonly break?: boolean } | undefined;
 type News = Transaction | TransactionJson;
 
-/** Sends a transaction or a block to all peers. */
+/** Sends transactions and blocks to the peers of the group. */
 export abstract class GroupBroadcasts extends ChannelMembers {
   @Inject(TransactionHelper) readonly transactionHelper!: TransactionHelper;
 

@@ -16,12 +16,12 @@ const { error: logError, TimeOutException } = moduleExceptions('CHANNEL', 'Chain
 
 export interface RunOptions extends GroupAborterOptions {
   readonly channelFilter?: ChannelFilter;
-  /** If true, the run fails when there is no peer. By default, it waits for one. */
+  /** If true, the run doesn't wait for peers while the group is empty. */
   readonly abortWhenNoChainChannel?: boolean;
 }
 
 export interface PageOptions extends RunOptions {
-  /** How many entries to ask for at once. */
+  /** The most entries to ask for at once. */
   readonly queryUnitLength?: number;
 }
 
@@ -204,7 +204,7 @@ export abstract class GroupLists extends GroupBroadcasts {
       );
   }
 
-  /** Fills lists of all kinds: for each part, it asks one peer after another until one has it. */
+  /** Fills lists of all kinds. Asks one peer after another for each part. */
   private fillList<T>(
     name: keyof typeof pagedQueries | 'downloadTransactions',
     kind: {
@@ -248,7 +248,7 @@ export abstract class GroupLists extends GroupBroadcasts {
 }
 
 type AskForPart = <Answer extends Outcome, Result>(part: {
-  /** The part's position in the list, for errors. */
+  /** Names the part in errors and in the log. */
   readonly about: string;
   readonly details?: string;
   readonly filter: ChannelFilter;
@@ -260,7 +260,7 @@ function keyOf({ height, tIndex }: Place): string {
   return `${height}/${tIndex}`;
 }
 
-/** Yields each place once, in order. A generator, because a peer may have reported a range of billions. */
+/** Yields each place once, in the given order. A generator, because a peer may have reported a range of billions. */
 function* placesIn(ranges: readonly PlaceRange[]): Generator<Place, undefined> {
   const seen = new Set<string>();
   for (const { height, tIndex, length = 1 } of ranges) {

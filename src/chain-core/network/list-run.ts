@@ -6,11 +6,11 @@ import { stopped, type Progress } from './ask-around';
 /** A result, or a message about the progress. */
 export type Verbose<T> = Progress | { readonly type: 'result'; readonly value: T };
 
-/** Fills a list part by part. A part is fetched only when the reader needs it. */
+/** Fills a list part by part, only as far as it is read. */
 export class ListRun<T> {
   private change = new PromiseOut();
 
-  /** @param isAwaited true if somebody may already be reading the list. */
+  /** @param isAwaited true if somebody may already be reading the list: the first part is then fetched at once. */
   constructor(
     private readonly list: OrderedResultList<Verbose<T>>,
     private isAwaited: boolean,

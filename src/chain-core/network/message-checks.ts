@@ -30,10 +30,10 @@ export const MAX_SIGNATURE_LENGTH = 128;
 /** An address has the chain's prefix, then 20 bytes and a checksum of 4 bytes in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
-/** The most digits of a number. Reading a number with millions of digits would block the node for many seconds. */
+/** The most digits of a number in a header. Reading millions of digits would block the node for many seconds. */
 const LONGEST_NUMBER = 1000;
 
-/** The checks of each message. Answers are only checked if they report success. */
+/** Checks of decoded messages. Answers are only checked if they report success. */
 export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   QueryTransactionArg: checkTransactionQuery,
   IndexTransactionArg: checkTransactionQuery,
@@ -149,7 +149,7 @@ type TransactionQuery = ChannelMessage<'QueryTransactionArg'>;
 type Condition = keyof TransactionQuery['query'] & string;
 type Judge = (value: never) => boolean | Promise<boolean>;
 
-/** The conditions in the order in which they are checked. */
+/** The conditions with their checks. The first check that fails determines the error. */
 function conditionRules({ baseHelper, config }: Checkers): readonly (readonly [Condition, Judge])[] {
   const fitsAddress = (address: string) => address.length <= MAX_ADDRESS_LENGTH;
   const hasSignatureLength = (signature: string) => signature.length === MAX_SIGNATURE_LENGTH;

@@ -13,14 +13,14 @@ export interface ParallelTaskOptions {
   readonly channelFirewall?: ChannelFilter;
   /** If true, requests fail while the group is empty. By default, they wait for a peer to join. */
   readonly abortWhenNoChainChannel?: boolean;
-  /** The code of the expected answers. Peers for which such requests are already queued are used last. */
+  /** The code of the expected answers. With it, the task also considers how long such requests wait for each peer. */
   readonly taskResponseCmd?: ChannelCommand;
 }
 
 export interface ChannelRequest {
   /**
-   * If false, the peer still counts as busy for some seconds after the request, so that the next request goes to
-   * another peer.
+   * If false, the peer still counts as busy for a while after the request, so that the next request goes to another
+   * peer.
    */
   readonly autoFreeChainChannel?: boolean;
   readonly filter?: ChannelFilter;
@@ -166,8 +166,7 @@ export class ParallelTask {
 
   private freeByForce(): void {
     for (const channel of this.free) if (this.offer(channel)) return;
-    // Some busy peers may never answer, but nobody knows which. So a random number of them, at least one, gets new
-    // work.
+    // Some busy peers may never answer, but nobody knows which. So a random number of them can get new work.
     const from = Math.floor(this.busy.size * Math.random());
     for (const channel of [...this.busy.keys()].slice(from)) this.freeChainChannel(channel);
   }

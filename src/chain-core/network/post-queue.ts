@@ -14,7 +14,7 @@ interface QueuedTask extends PostTask {
   readonly posted: PromiseOut;
 }
 
-/** Sends requests of one kind one after another, as fast as the peer's limit allows. */
+/** Sends requests of one kind one after another, and respects the peer's limit. */
 export class PostQueue {
   readonly taskList: QueuedTask[] = [];
   private running = false;
@@ -38,7 +38,7 @@ export class PostQueue {
     for (let task = this.taskList.shift(); task; task = this.taskList.shift()) {
       for (let wait = this.waitFor(); wait > 0; wait = this.waitFor()) await sleep(wait);
       if (task.request?.is_finished) {
-        // The caller has given up. This doesn't mean that the peer is silent.
+        // The request has ended before it was sent. This doesn't mean that the peer is silent.
         task.posted.resolve();
         continue;
       }

@@ -5,8 +5,8 @@ import { EasyMap } from '#toolkit/collections';
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
   /**
-   * A request that comes while more than this time of the lock is left is refused. Later, it is answered with "busy",
-   * or served if its row in `commands` has no `binaryEvent`.
+   * A request that comes while more than this time of the lock is left is refused. Later during the lock, it is
+   * answered with "busy", or served if its row in `commands` has no `binaryEvent`.
    */
   readonly refuseTimespan: number;
 }
@@ -24,7 +24,7 @@ export enum RequestLimitStrategy {
   Refuse,
 }
 
-/** Keeps a peer from stopping this node's requests for days with an endless lock. */
+/** In milliseconds. Without this limit, a single answer could stop this node's requests to the peer for weeks. */
 const LONGEST_LOCK = 30_000;
 
 /**

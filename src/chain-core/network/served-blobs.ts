@@ -15,7 +15,7 @@ export interface BlobServer {
   forget?(): unknown;
 }
 
-/** The blobs that one peer has opened here. Only this peer can read or close them; they close with its connection. */
+/** The blobs that one peer has opened here. It can read and close only these, and they close with its connection. */
 export class ServedBlobs {
   /** How often the peer has each descriptor open. */
   private readonly opened = new Map<number, number>();
@@ -24,7 +24,7 @@ export class ServedBlobs {
   constructor(private readonly server: BlobServer) {}
 
   async open(blob: ArgumentOf<'OPEN_BLOB'>): Promise<unknown> {
-    // Also counts a blob that is open several times: the end of the connection closes it as often.
+    // Counts each opening of a blob, because the end of the connection closes the blob as often.
     if ([...this.opened.values()].reduce((sum, count) => sum + count, 0) >= MOST_OPEN) return undefined;
     const result = (await this.server.open(blob)) as { readonly descriptor?: number } | undefined;
     const descriptor = result?.descriptor;
