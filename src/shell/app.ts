@@ -8,7 +8,7 @@ import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { BackgroundLock } from './services/background-lock';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
-/** The table of all pages is `src/pages/routes.ts`; it loads once the app runs. */
+/** The table of all pages is `src/pages/routes.ts`. */
 export const appRoutes: Routes = [
   { path: '', loadChildren: async () => (await import('#pages/routes')).routes },
 ];

@@ -27,8 +27,9 @@ export const withoutRepeats =
 const SHORTEST_LOADING_MS = 350;
 
 /**
- * A list that a server sends in pages. After a failure, `loadMore` requests the same page again. Responses for an
- * earlier list are ignored. Only one load runs at a time; further calls join it, whatever they ask for.
+ * A list that a server sends in pages. If `loadMore` fails, its next call requests the same page again. While a load
+ * runs, further calls join it, whatever they ask for. Only `restart` does not wait: it begins another list, and ignores
+ * responses for the earlier one.
  */
 export class PagedList<Entry, Cursor = number> {
   private readonly shown = signal<readonly Entry[]>([]);
@@ -52,7 +53,10 @@ export class PagedList<Entry, Cursor = number> {
       isFirst ? page : [...shown, ...page],
   ) {}
 
-  /** Loads the next page. Fails if the request does, so that an infinite scroll does not repeat it for ever. */
+  /**
+   * Loads the next page, or the first one if no next page is known. Fails if the request does, so that an infinite
+   * scroll does not repeat it for ever.
+   */
   readonly loadMore = (): Promise<void> => (this.running ??= this.run(this.next()));
 
   /** Loads the first page again. The old entries stay until it has arrived. */

@@ -7,7 +7,7 @@ import { takeBackSecret } from './clipboard';
 import { onPhone } from './phone';
 
 export const AppPlugin = {
-  /** Ends the app on a phone. Before that, removes a copied secret, because no timer of the app can do so later. */
+  /** Ends the Android app. Before that, removes a copied secret, because no timer of the app can do so later. */
   async exitApp(): Promise<void> {
     if (!onPhone) return;
     await takeBackSecret();

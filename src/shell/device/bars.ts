@@ -8,7 +8,7 @@ import { onPhone } from './phone';
 /** Named after the bar: "Dark" has light text, "Light" dark text. */
 export type StatusBarStyle = 'Dark' | 'Light' | 'Default';
 
-/** The colour of the browser's own bars for each style. */
+/** The colours of the browser's own bars. */
 const BROWSER_BARS: Record<string, string> = { Dark: '#222222', Light: '#ffffff' };
 
 export const StatusBarPlugin = {
@@ -32,7 +32,7 @@ export const StatusBarPlugin = {
     ]);
   },
 
-  /** Throws if there is no native status bar. Callers use that to tell a phone from a browser. */
+  /** Throws if there is no native status bar. */
   async getStyle(): Promise<StatusBarStyle> {
     const { StatusBar, Style } = await statusBar();
     const { style } = await StatusBar.getInfo();

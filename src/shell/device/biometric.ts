@@ -34,7 +34,7 @@ export const NativeBiometric = registerPlugin<
   }
 >('NativeBiometric');
 
-/** Whether a fingerprint or face is set up on the device. */
+/** Whether the device can check the user's fingerprint or face. */
 export async function hasBiometry(): Promise<boolean> {
   return Capacitor.isPluginAvailable('NativeBiometric') && (await NativeBiometric.isAvailable()).isAvailable;
 }

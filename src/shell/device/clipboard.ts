@@ -1,8 +1,8 @@
 import { onPhone } from './phone';
 
 /**
- * Milliseconds for which a copied secret stays in the clipboard at least, where other apps can read it: long enough to
- * paste it.
+ * Milliseconds until the app tries to remove a copied secret from the clipboard, where other apps can read it: long
+ * enough to paste it. When the app locks, for example, it does not wait that long.
  */
 const SECRET_MS = 60_000;
 

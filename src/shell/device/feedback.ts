@@ -61,7 +61,7 @@ export function raiseToasts(): HTMLElement {
   return toast;
 }
 
-/** Shows a text in the page for at least `ms`, and long enough to read it. */
+/** Shows a text in the page for `ms`, or longer if reading takes longer. The next text replaces it. */
 export function showInPage(text: string, ms: number): void {
   const toast = pageToast ?? raiseToasts();
   toast.textContent = text;

@@ -26,8 +26,8 @@ const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
   /**
-   * Asks for permission to store files. From the second refusal on, asks the `refusalQuestion`, and opens the phone's
-   * settings if the user agrees. The first time, the user has just refused in the phone's own dialog.
+   * Asks for permission to store files. From the second request on, asks the `refusalQuestion` after a refusal, and
+   * opens the phone's settings if the user agrees. The first time, the user has just refused in the phone's own dialog.
    */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();
@@ -67,8 +67,8 @@ export const FilesystemPlugin = {
   },
 
   /**
-   * Saves a picture to the user's gallery. On an iPhone, only the user can do that, in the share sheet. Returns false
-   * if they chose something else there.
+   * Saves a picture to the user's gallery, or in a browser as a download. In the iPhone app, only the user can do that,
+   * in the share sheet: returns false if they did something else there.
    */
   async savePicture(imageData: string): Promise<boolean> {
     if (Capacitor.getPlatform() !== 'ios') {
@@ -120,7 +120,7 @@ function download(base64: string, path: string): WriteFileResult {
 }
 
 export const FileOpenerPlugin = {
-  /** Opens the file, given by its address, with the phone's default application for it. */
+  /** Opens the file at this address: on a phone with its default application, in a browser in a new tab. */
   async open(filePath: string): Promise<void> {
     if (!onPhone) return void window.open(filePath, '_blank', 'noopener');
     const { FileViewer } = await import('@capacitor/file-viewer');
@@ -170,7 +170,7 @@ export const SharePlugin = {
       if (cancelled) return undefined;
       throw error;
     } finally {
-      // The picture was only made for sharing, so a failure to delete it does not matter.
+      // The caller no longer needs the file, so a failure to delete it does not matter.
       if (afterSharedDel && file) await FilesystemPlugin.deleteFile(file).catch(() => {});
     }
   },

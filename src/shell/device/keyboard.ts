@@ -60,7 +60,7 @@ async function followPlugin(report: Report): Promise<void> {
 /** The least height of a keyboard, in px. Smaller changes come from the browser's own bars. */
 const LOWEST_KEYBOARD = 120;
 
-/** Follows the keyboard in a browser, which reports it only by the visible part of the page. */
+/** Follows the keyboard in a browser: it makes the visible part of the page smaller. */
 function followViewport(report: Report): void {
   const viewport = window.visualViewport;
   let shown = 0;

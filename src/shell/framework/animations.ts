@@ -1,6 +1,6 @@
 import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
 
-/** Short motion inside a page. Durations are in milliseconds. */
+/** Shorter motion, such as that of dialogs. Durations are in milliseconds. */
 export const AnimationTiming = timing(
   280,
   'cubic-bezier(0.36,0.66,0.04,1)',
@@ -8,7 +8,7 @@ export const AnimationTiming = timing(
   'cubic-bezier(0.47,0,0.745,0.715)',
 );
 
-/** Motion of pages and of large parts of them. */
+/** Motion of pages and sheets, and of content that slides in. */
 export const PageTransitionTiming = timing(540, 'cubic-bezier(0.36,0.72,0,1)');
 
 function timing(enter: number, enterEasing: string, leave = enter, leaveEasing = enterEasing) {

@@ -37,7 +37,7 @@ export interface CacheableRequest {
   /** The path on its server; the rules hold for all servers. */
   readonly path: string;
   readonly url: string;
-  /** Everything else on which the answer depends, as one text. */
+  /** The body, and the headers if they are known before the request, as one text. */
   readonly variant: string;
 }
 

@@ -14,7 +14,7 @@ export interface ApiEnvelope {
   readonly minFee?: number;
 }
 
-/** Error messages for which pages show texts of their own. The operator also sends some of them. */
+/** Error messages for which pages show texts of their own. */
 export const FETCH_FAILURE = {
   offline: 'network not connected',
   timeOut: 'time out',
@@ -64,8 +64,8 @@ export type RequestHeaders = Record<string, string> | (() => Promise<Record<stri
 const TIMEOUT_MS = 10_000;
 
 /**
- * The JSON client for all services of the operator. Throws a `FetchError`, or the parser's own error if the reply is
- * not JSON.
+ * The JSON client for the operator's services. If a request fails, throws a `FetchError`, or the parser's own error if
+ * the reply is not JSON.
  */
 @Injectable({ providedIn: 'root' })
 export class FetchService {

@@ -65,7 +65,7 @@ export async function openIndexedDb(name: string, store: string, version?: numbe
     upgrade: (fresh) => {
       if (!fresh.objectStoreNames.contains(store)) fresh.createObjectStore(store);
     },
-    // Another window needs a new version of the database, or deletes it.
+    // Another connection needs a new version of the database, or deletes it.
     blocking: (_from, _to, event) => (event.target as IDBDatabase).close(),
   });
   if (database.objectStoreNames.contains(store)) return database;

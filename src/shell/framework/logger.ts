@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Environment } from './environment';
 
 const LogLevel = { success: 1, error: 2, warn: 4, info: 8, log: 16, verbose: 32 };
-/** Each word stands for its level and all those before it. */
+/** The name of a level stands for that level and all those before it. */
 const LogLevelPreset = {
   disable: 0,
   success: 1,

@@ -22,9 +22,9 @@ export const explainMissingPage = singleFlight(
 );
 
 /**
- * Whether the site can be reached, but the page can't be loaded until the app restarts. Either the site has a new
- * version, without the files that this version would load, or a file was lost before: Chromium requests such a file again
- * only since version 156.
+ * Whether the site can be reached, but the page probably can't be loaded until the app restarts. Either the site has a
+ * new version, without the files that this version would load, or a file was lost before: Chromium requests such a file
+ * again only since version 156.
  */
 async function needsRestart(address: string): Promise<boolean> {
   const wasMissing = missing.has(address);

@@ -28,8 +28,8 @@ export interface Addressed {
 export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
 
 /**
- * Numbers every navigation, and puts only the number into the address. The page's parameters may be secrets: they stay
- * in memory, and never reach the address bar, the browser's history or a log.
+ * Numbers each navigation that the app starts, and puts the number into the address in place of the page's parameters.
+ * These may be secrets: they stay in memory, and never reach the address bar, the browser's history or a log.
  */
 @Injectable()
 export class NavIdRouter extends Router {
@@ -122,7 +122,7 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     this.outlets.getContext(PRIMARY_OUTLET)!.outlet!.attach(componentRef, route.value);
   }
 
-  /** Destroys all other pages, because nothing leads back to them. */
+  /** Destroys all other pages. If the user goes forward to one of them, it is created again. */
   keepOnly(ids: ReadonlySet<number>): void {
     for (const [id, page] of [...this.pages].reverse()) {
       if (ids.has(id)) continue;

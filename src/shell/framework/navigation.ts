@@ -125,7 +125,7 @@ export class NavController {
   private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
-  /** Resolves when the user unlocks the app. Missing while the app is not locked. */
+  /** Resolves when the lock ends. Missing while the app is not locked. */
   private locked?: PromiseOut<void>;
   /**
    * Resolves when questions to the user may be shown again. It is set later than `locked`: a running step back has to
@@ -169,7 +169,10 @@ export class NavController {
     return this.state && Object.assign(this.state, values);
   }
 
-  /** Opens a page, and returns whether that succeeded. The query stays in memory, because it may contain secrets. */
+  /**
+   * Opens a page. Returns true if that page has opened, or another one that its guard chose instead. The query stays in
+   * memory, because it may contain secrets.
+   */
   routeTo<Address extends PageAddress>(
     address: Address,
     ...how: HowToOpen<PageQueries[Address]>
@@ -386,7 +389,7 @@ export class NavController {
     this.settle(true);
   }
 
-  /** Closes the top overlay when the browser's back button has led nowhere, as the phone's back button does. */
+  /** After a refused press of the browser's buttons, closes the top overlay, as the phone's back button does. */
   private answerPress(): void {
     this.settle();
     if (!this.isHeld && this.overlays.top) this.back();
@@ -403,7 +406,8 @@ export class NavController {
     const isNumbered = fromBrowser ? distance !== undefined : this.router.isLatest(initialUrl);
     if (!isNumbered) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
-      // An address from an earlier run. The data of its page is lost, so the app starts at its first page.
+      // An address from an earlier run, or from before `setPageRoot`. The data of its page is lost, so the app starts
+      // at its first page.
       const isLost = fromBrowser || (!this.history.at(0) && navIdOf(initialUrl) > 0);
       if (isLost) void this.navigate('/', {}, true, NEW_ROOT);
       else void this.router.navigateByUrl(initialUrl, extras);
@@ -484,7 +488,7 @@ export function provideNavigation(routes: Routes): (Provider | EnvironmentProvid
     provideRouter(
       routes,
       withInMemoryScrolling({ scrollPositionRestoration: 'enabled' }),
-      // When a guard refuses to leave a page, the browser's history returns to that page's entry.
+      // When a navigation is refused, the browser's history returns to the entry of the current page.
       withRouterConfig({ canceledNavigationResolution: 'computed' }),
     ),
     NavIdRouter,
@@ -506,5 +510,5 @@ const NEW_ROOT: NavigationInfo = { newRoot: true, animationType: 'none' };
 
 const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
 const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
-/** The page's address, as the route table writes it. */
+/** The page's address, without the slash at its beginning and the query. */
 const addressOf = (url: string): PageAddress => url.replace(/^\/|[?#].*$/gs, '') as PageAddress;

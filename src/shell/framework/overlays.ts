@@ -16,7 +16,7 @@ export interface OpenOverlay {
 export class OpenOverlays {
   private readonly open = new Set<OpenOverlay>();
 
-  /** Registers an overlay. The returned function removes it when it has closed. */
+  /** Registers an overlay. Call the returned function when the overlay closes. */
   add(overlay: OpenOverlay): () => void {
     this.open.add(overlay);
     return () => this.open.delete(overlay);

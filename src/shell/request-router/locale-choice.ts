@@ -29,7 +29,10 @@ export async function readMetadata(): Promise<AppMetadata> {
 /** The folder with the files of a locale. */
 export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
 
-/** Sets the locale's folder as the page's base, or a cache could return another language's file of the same name. */
+/**
+ * Sets the locale's folder as the page's base. Packed apps find their files by it. In browsers, a cache could otherwise
+ * return another language's file of the same name.
+ */
 export function withBase(entryPage: string, locale: LocaleId): string {
   return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
 }

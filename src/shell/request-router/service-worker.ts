@@ -23,7 +23,7 @@ class LocaleServiceWorker {
       console.info('request router: install');
       void self.skipWaiting();
     });
-    // Pages that are open stay as they are. The loader reloads its own page, and the app then runs under this router.
+    // Open pages without a router don't get this one. The loader reloads its own page, and the app then runs under it.
     self.addEventListener('activate', () => {
       console.info('request router: activate');
       void self.skipWaiting();
@@ -37,7 +37,7 @@ class LocaleServiceWorker {
     if (origin !== self.location.origin || UNTOUCHED_PREFIXES.some((prefix) => pathname.startsWith(prefix))) {
       return;
     }
-    // A reload at an inner page loads the entry page, so that guards run and no lock is skipped.
+    // The app's pages have no files of their own: the entry page shows them all.
     const isPage = pathname === '/' || event.request.mode === 'navigate';
     event.respondWith(
       isPage ? this.serveEntryPage() : this.serveFile(pathname, event.request.integrity || undefined),

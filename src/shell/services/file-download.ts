@@ -5,7 +5,7 @@ import { base64 } from '@scure/base';
 import { Directory, FilesystemPlugin } from '#shell/device/files';
 
 export interface FileDownload {
-  /** The downloaded part, from 0 to 1. */
+  /** The downloaded part, from 0 to 1. Stays 0 if the server does not tell the file's size. */
   readonly progress: Signal<number>;
   /** The address of the complete file. */
   readonly filePath: Promise<string>;

@@ -7,7 +7,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { CommonCardComponent, CommonCardTextBodyComponent } from '#ui-kit/overlays/cards';
 
-/** Asks the user to prove who they are when the operator no longer recognises the device. */
+/** Asks the user to prove who they are when the operator does not recognise the device. */
 @Injectable({ providedIn: 'root' })
 export class IdentityVerificationService {
   private readonly dialogs = inject(NamedDialogs);

@@ -4,7 +4,7 @@ import { StrokeTextComponent } from '#ui-kit/components/stroke-text';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { OpenedOverlay } from '#ui-kit/overlays/overlays';
 
-/** An invitation to recharge. A tap on any part of it but the "×" accepts. */
+/** An invitation to mint ZUSK. A tap on its texts or its picture opens the page with the details. */
 @Component({
   selector: 'ky-recharge-dialog',
   imports: [RippleButtonDirective, StrokeTextComponent],

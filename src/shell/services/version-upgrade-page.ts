@@ -57,7 +57,7 @@ export class VersionUpgradePage extends ComponentBase {
   protected readonly description =
     this.info.description || $localize`:@@upgrade.description:Update description`;
   @ComponentBase.State() protected download?: FileDownload;
-  /** The downloaded package, for a user who declined in the system's dialog and taps again. */
+  /** The downloaded package. A forced update's dialog stays open, and the user may tap its button again. */
   private packagePath?: string;
 
   protected readonly versionUpgrade = singleFlight(async () => {

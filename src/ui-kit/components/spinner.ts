@@ -3,7 +3,7 @@ import { Component, input } from '@angular/core';
 const BARS = Array.from({ length: 12 }, (_, index) => index);
 const DOTS = [0, 1, 2, 3];
 
-/** The app's usual sign of waiting: twelve bars in a circle, or four dots in a row, as high as the text around them. */
+/** The app's usual sign of waiting: twelve bars in a circle as high as the text around it, or four dots in a row. */
 @Component({
   selector: 'vo-spinner',
   template: `

@@ -39,7 +39,7 @@ export class ObSizeDirective extends DirectiveBase {
 
   /** Reports the size at each change, beginning with the last known one. Measuring starts with the first subscriber. */
   @Output() readonly resized$: Observable<ObservedSize> = this.takeUntilDestroy(this.sizes()).pipe(
-    // An element that has no size at all is never reported by the browser.
+    // Some browsers do not report an element that has no size at first.
     startWith(undefined),
     switchMap((size) => {
       if (size && !isTransient(size)) return of(size);

@@ -21,7 +21,7 @@ export class ChainIconPipe implements PipeTransform {
   }
 }
 
-/** The assets that have an icon of their own, on the chains where they have it. */
+/** The names of the assets' own icons. "Binance-fil-bep20" and "Bitcoin-usdt" are old names without an icon. */
 export const CHAIN_ASSET_ICON_KEYS: ReadonlySet<string> = new Set([
   ...Object.entries(chainTable)
     .filter(([, { hasIcon }]) => hasIcon)

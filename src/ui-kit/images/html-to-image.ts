@@ -48,8 +48,8 @@ export class HtmlToImage {
   }
 
   /**
-   * Downloads each font once, and returns the style rules of all that were requested. The fonts are added to the
-   * document, too, because the picture keeps the layout that the element has there.
+   * Downloads the fonts that are not loaded yet, and returns the style rules of all that were requested. The fonts are
+   * added to the document, too, because the picture keeps the layout that the element has there.
    */
   async _loadFonts(fonts: readonly ImageFont[]): Promise<string> {
     const rules = fonts.map(async ({ fontFamily, weight, url }) => {

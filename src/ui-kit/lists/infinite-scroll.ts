@@ -59,8 +59,8 @@ export class InfiniteScrollDirective extends DirectiveBase {
   }
 
   /**
-   * Ends the load when the task ends. If the list's end is still near, the next load starts at once. After a failure,
-   * the next load waits for a scroll: otherwise, a phone without a network would repeat the request for ever.
+   * Ends the load when the task ends. If the list's end is still near, the next load starts at once, but not after a
+   * failure: a phone without a network would repeat the request for ever.
    */
   async waitFor(task: unknown): Promise<void> {
     if (await succeeds(task, this.console)) this.loaded();
@@ -78,7 +78,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
     this.checks$.next(await nextFrame());
   }
 
-  /** Whether the user is near the end of the list. In a hidden tab, the list has no height and would always seem so. */
+  /** Whether the user is near the list's end. A list that is not displayed has no height, and would always seem so. */
   private get isNearEnd(): boolean {
     const element = this.infiniteScrollElement() ?? this.hostElement;
     const { scrollTop, scrollHeight, clientHeight } = element;

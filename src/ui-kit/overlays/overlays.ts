@@ -48,7 +48,7 @@ export class Overlays {
   private readonly openOverlays = inject(OpenOverlays);
   private readonly nav = inject(NavController);
 
-  /** Opens an overlay after some work. If the app was locked meanwhile, first waits until the owner has unlocked it. */
+  /** Opens an overlay. If the app is locked, first waits until the owner has unlocked it, unless `overLock` is set. */
   async openUnlocked(
     kind: OverlayKind,
     content: Type<unknown>,
@@ -59,7 +59,8 @@ export class Overlays {
   }
 
   /**
-   * Opens a component, which can inject `options.input` as `DIALOG_DATA`. Throws if a sheet of the same kind is open.
+   * Opens a template, or a component that can inject `options.input` as `DIALOG_DATA`. Throws if a sheet of the same
+   * kind is open.
    */
   open(
     kind: OverlayKind,

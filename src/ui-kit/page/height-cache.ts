@@ -7,7 +7,7 @@ export class CommonPageHeightCache {
   private readonly store = openStore();
 
   constructor() {
-    // If the stored heights cannot be read, the cache only lasts until the app ends.
+    // If the stored heights cannot be read, the cache only has those of this run.
     this.load().catch(() => {});
   }
 

@@ -57,7 +57,7 @@ export class CommonPageComponent extends ComponentBase {
   readonly titleTheme = input<'center-aligned' | 'small' | 'medium' | 'large'>('center-aligned');
 
   readonly hideBackButton = input(false, { transform: booleanAttribute });
-  /** Whether going back is disabled. By default, that depends on whether there is a page to go back to. */
+  /** True hides the back button, false shows it. By default, it shows if there is a page to go back to, or to close. */
   readonly backButtonDisable = input<boolean>();
   readonly backButtonHref = input<string>();
   protected readonly isSheet = inject(IN_BOTTOM_SHEET);

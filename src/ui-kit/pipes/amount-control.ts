@@ -9,7 +9,7 @@ import { amountFixed, type AmountFixedOptions, amountInBaseUnits, type NumberLik
 
 const controls = new WeakMap<AbstractControl, Map<string, FormControl<string>>>();
 
-/** Makes a control in whole units, in which the user types, for a control in base units. */
+/** Returns the control in whole units, in which the user types, for a control in base units. */
 export function amountControl(
   source: AbstractControl<NumberLike>,
   decimals: NumberLike = 0,

@@ -26,13 +26,13 @@ export interface AmountFixedOptions {
   round?: boolean;
   /** Strips trailing zeros, and the point when no digit remains. */
   removeZero?: boolean;
-  /** Groups the integer digits. */
+  /** Groups the integer digits, and strips trailing zeros. */
   useGrouping?: boolean;
 }
 
 /**
- * An amount in base units as a text of whole units. Digits are cut and never rounded up: a balance must not look larger
- * than what can be paid. A value that is no number counts as 0.
+ * An amount in base units as a text of whole units. Digits are cut, not rounded: a balance must not look larger than
+ * what can be paid. A value that is no number counts as 0.
  */
 export function amountFixed(
   value: NumberLike,

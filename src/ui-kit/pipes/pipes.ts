@@ -117,7 +117,10 @@ export class ErrorsPipe implements PipeTransform, OnDestroy {
   }
 }
 
-/** Whether the control has one of the named errors, or any if none is named: `control | isInvalid: 'min' | async`. */
+/**
+ * Whether the control has one of the named errors, or any if none is named: `control | isInvalid: 'min' | async`.
+ * Errors that `isUnfinished` hides do not count.
+ */
 @Pipe({ name: 'isInvalid' })
 export class IsInvalidPipe implements PipeTransform {
   transform(control: AbstractControl, ...keys: string[]): Observable<boolean> {

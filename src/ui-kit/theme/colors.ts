@@ -7,7 +7,7 @@ export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>(
   factory: () => NAMED_COLORS,
 });
 
-/** Colours by their names in the theme. Any other text is returned unchanged: it is a CSS colour. */
+/** Colours by their names in the theme. Any other text, such as a CSS colour, is returned unchanged. */
 @Injectable({ providedIn: 'root' })
 export class ColorService {
   readonly NAMED_COLORS = inject(NamedColors);
