@@ -34,8 +34,8 @@ export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitte
 type Stage = 'beforeGenerateBlock' | 'beforeSignatureBlock' | 'generatedBlock';
 
 /**
- * Announces a stage of a block. If a listener fails, the host gets "blockError". If that causes no other error, the
- * block goes on.
+ * Announces a stage of a block. If a listener fails, the host gets "blockError", and the block goes on. If the
+ * listener for "blockError" fails, too, a new block stops, but a replay may go on.
  */
 export async function announce(
   emitter: BlockEmitter | undefined,

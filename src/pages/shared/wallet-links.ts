@@ -28,7 +28,7 @@ export class WalletLinks {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
     const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};
-    // The wallet records of pages contain no phrase.
+    // Most pages pass a wallet record without its phrase.
     const stored =
       imported && (await this.walletStore.getNotMainWallet(imported.notMainWalletKey, imported.address));
     // Another window may have deleted the wallet. The identity's phrase would not restore it.

@@ -49,7 +49,7 @@ export class AssetRefresh {
   }
 
   /**
-   * Asks the chain for the assets. Returns an empty list if the address holds nothing, and undefined if that is
+   * Asks the chain for the assets. If the list is empty, the address holds nothing. Returns undefined if the answer is
    * uncertain.
    */
   private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
