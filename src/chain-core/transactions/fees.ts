@@ -10,8 +10,8 @@ import type { RecordOf } from './types/type-rules';
  * All nodes must compute the same fees, which are in the smallest unit of the chain's main asset.
  */
 const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
-  // Grabs and signatures for a trust pay only for their blobs. The gift or trust pays for the rest of each of them, at
-  // the largest size.
+  // Grabs and signatures for a trust need to pay only for their blobs. The gift or trust pays for the rest of each of
+  // them, at the largest size.
   GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
@@ -125,7 +125,7 @@ export function automaticFee(
   const least = enough(0n);
   const adjusted = modes.reduce(adjust, least);
   if (provisional > adjusted) return larger(provisional, least);
-  // A fee below the minimum is intended: the user has set a factor below 1.
+  // A fee below the minimum is intended: the caller has set a factor below 1.
   return adjusted < least ? adjusted : enough(adjusted);
 }
 

@@ -41,7 +41,7 @@ export interface TransactionBodyOptions {
   readonly effectiveBlockHeight?: number;
   /** In seconds of chain time. Two equal payments with the same timestamp are one transaction. */
   readonly timestamp?: number;
-  /** The chains on which the transaction is made and takes effect. Both are this chain by default. */
+  /** `fromMagic` and `toMagic` are this chain by default. In a migration, one of them is another chain. */
   readonly fromMagic?: string;
   readonly toMagic?: string;
   readonly dappid?: string;
@@ -168,7 +168,8 @@ export class TransactionCreatorBase {
   }
 
   /**
-   * Limits the last height to what the chain allows. On a home chain, transactions stay valid for at least two rounds.
+   * Limits the last height to what the chain allows. On a home chain, also raises it to at least two rounds after
+   * `applyBlockHeight`.
    */
   checkEffectiveBlockHeight(wanted: number, applyBlockHeight: number): number {
     const { generation, blockPerRound, maxApplyAndConfirmedBlockHeightDiff } = this.config;

@@ -112,7 +112,7 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Also checks the number of blobs. On Dunmore, only the ledger limits their size. The blobs of an inner transaction
+   * Also checks the number of blobs. On Dunmore, only the ledger limits their size. The blobs of a carried transaction
    * count for the number, but for the size only when that transaction is checked.
    */
   verifyTransactionBlobSize(transaction: Transaction): void {
@@ -127,7 +127,7 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * The blobs that nodes download before they accept the transaction. On the home chain, they include those of carried
+   * The blobs that a node needs before it accepts the transaction. On the home chain, they include those of carried
    * transactions.
    */
   *blobsOf(transaction: Transaction): Iterable<BlobDownload> {
@@ -146,8 +146,8 @@ export class TransactionHelper extends TypeStrings {
   // Authorities and stakes
 
   /**
-   * The forgers that the genesis block names. They and the maker of that block may sign for the chain in certificates
-   * for other chains.
+   * The forgers that the genesis block names. They and the maker of that block may sign the certificates of migrations
+   * for the chain.
    */
   genesisDelegates({ generation, nextRoundDelegates, nextRoundGenerators } = this.config): string[] {
     return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
@@ -220,7 +220,7 @@ export class TransactionHelper extends TypeStrings {
     return feeOfBytes(bytes, feePerByte);
   }
 
-  /** The amount of the main asset that must be destroyed for a new factory. It grows with the number of entities. */
+  /** The amount of the main asset that `ISSUE_ENTITY_FACTORY_V1` destroys. It grows with the number of entities. */
   calcDestroyMainAssetsOfIsseuEntityFactory(
     entityPrealnum: string,
     { maxMultipleOfEntityAndMainAsset }: ChainConfig = this.config,
@@ -308,7 +308,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Heights
 
-  /** The first height at which anything that the transaction froze can be released. */
+  /** Nothing that the transaction froze can be released below this height. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
     const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
@@ -325,8 +325,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Where to look for an earlier transaction, such as the gift that a grab answers: at all heights, because it can have
-   * any age.
+   * Where to look for an earlier transaction, such as the one that issued an entity: at all heights, because it can
+   * have any age.
    */
   calcTransactionQueryRange(height: number): HeightRange {
     return { start: 1, end: height };

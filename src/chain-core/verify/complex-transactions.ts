@@ -8,9 +8,9 @@ import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 
 /**
- * The transaction, all that take effect with it, and what promises among them hold, inner ones first. Hosts refuse the
- * transaction if the chain already has any of them. Only the transaction that a macro call makes is missing: it has the
- * signature of the macro's template, and anybody could send the template, after which nobody could call the macro.
+ * The signatures and the lowest `applyBlockHeight` of what `allIn` returns, without the transactions that macro calls
+ * make. Those have the signature of the macro's template: if they counted, anybody could send the template, after which
+ * nobody could call the macro.
  */
 export interface RepeatInfo {
   readonly minHeight: number;
@@ -104,7 +104,7 @@ export class ComplexTransactionLogicHelper {
     checkLimit('number', search.found.push(transaction) <= MOST_FOUND, MOST_FOUND);
   }
 
-  /** The transactions directly inside. `PROMISE_RESOLVE` and `MACRO_CALL` have at most a copy, so the host is asked. */
+  /** `PROMISE_RESOLVE` and `MACRO_CALL` contain at most a copy of what they release, so the host is asked. */
   private async reachedBy(transaction: Transaction, search: Search): Promise<readonly Transaction[]> {
     const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
     if (key === 'MULTIPLE') return transaction.carried;

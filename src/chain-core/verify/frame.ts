@@ -95,7 +95,7 @@ async function checkMagics({ transaction, config, book }: Judgment): Promise<voi
   });
 }
 
-/** Refuses a timestamp in the future. If this node's clock is behind, the block's own time counts. */
+/** Refuses a timestamp in a future slot. If this node's clock is behind, the block's own time counts. */
 function checkTimestamp({ transaction, verifiers: { timeHelper }, host }: Judgment): void {
   const { timestamp } = transaction;
   const now = Math.max(timeHelper.getTimestamp(), host.blockTime ?? 0);

@@ -256,8 +256,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
       transactionCore.transactionHelper.keyOf(type) === 'DELEGATE';
     const added = all.filter(isDelegate).length;
     if (!added) return;
-    // Nobody can register in the first round: other nodes expect its last block to list only the genesis block's
-    // delegates.
+    // After the genesis block, nobody can register in the first round: other nodes expect its last block to list only
+    // the genesis block's delegates.
     const round = blockHelper.calcRoundByHeight(height);
     ensure(round > 1, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
     await this.checkRegisterDelegateQuota(height, undefined, added);

@@ -50,7 +50,7 @@ export interface Changes {
 export const onHomeChain: Changes = { chain: 'homeChain' };
 export const onDunmore: Changes = { chain: 'dunmore' };
 
-/** @param record the record in the asset, under its own name; undefined for types without one. */
+/** @param record the type's own record, which is the only member of the asset; undefined for types without one. */
 export async function create(key: TransactionTypeKey, record?: object, changes: Changes = {}) {
   const { chain = 'general', ...body } = changes;
   const { config, transaction: core } = chains[chain].orvaneCore;
@@ -87,7 +87,8 @@ export async function sign(...args: Parameters<typeof create>): Promise<Transact
 }
 
 /**
- * Expects that the signed transaction stays the same as JSON and as bytes, and that no changed character is accepted.
+ * Expects that the signed transaction stays the same as JSON and as bytes, and that changes of its JSON are refused or
+ * ignored.
  */
 export async function expectRoundTrip(...args: Parameters<typeof create>): Promise<Transaction> {
   const transaction = await sign(...args);

@@ -152,7 +152,7 @@ interface ChainEvents {
 
 export interface Account {
   readonly address: string;
-  /** Only in events about the sender: a transaction doesn't contain the keys of other accounts. */
+  /** Only in events about the sender, whose key is in the transaction. */
   readonly publicKeyBuffer?: Uint8Array;
 }
 

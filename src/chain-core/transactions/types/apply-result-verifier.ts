@@ -14,7 +14,7 @@ const target = 'applyResult';
 /** Events whose `amount` always has a minus sign. That of "asset" can have one, those of all other events never do. */
 const debits: readonly ApplyEventName[] = ['fee', 'frozenAsset', 'destroyMainAsset'];
 
-/** Checks the fields of the events of a host's own transactions, because listeners rely on them. */
+/** Checks the common fields in the events of a host's own transactions, because listeners rely on them. */
 @Injectable('applyResultVerifier', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class ApplyResultVerifier extends BodyChecks {
   constructor(

@@ -294,7 +294,7 @@ function checkFilled(type: TransactionTypeBase, entries: readonly unknown[], pro
 
 /**
  * Refuses a key that was seen before. Writes `repeated` as JSON only for the error message: it can be the whole list,
- * and doing so for each entry would take up to a minute.
+ * and doing so for each entry would take very long.
  */
 function checkNew(seen: Set<string>, key: string, name: string, repeated: object, target: string): void {
   if (seen.has(key))

@@ -109,7 +109,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** One item of any kind for another. */
+  /** One item for another. */
   TO_EXCHANGE_ANY: {
     ...offering(sidesOfOffer),
     verify(offer, body) {

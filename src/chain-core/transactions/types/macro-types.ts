@@ -114,8 +114,8 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
 }
 
 /**
- * Limits the effort of one macro: the size of its patterns and formulas, multiplied by the length of the values. At this
- * limit, a node needs about 30 ms.
+ * Limits the effort of one macro: the size of its patterns and formulas, multiplied by the length of the values. At
+ * this limit, a node needs a fraction of a second.
  */
 const MOST_EFFORT = 300_000;
 /** Reading a pattern or a formula counts as much as matching a value of this length. */

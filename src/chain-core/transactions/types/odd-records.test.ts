@@ -37,7 +37,7 @@ it.each(['general', 'homeChain'] as Chain[])(
     }
     for (const [key, record, changes] of await goodTransactions(chain)) {
       await create(key, record, changes);
-      // Leaves out deeper paths, such as those into inner transactions, which are checked like all others.
+      // Leaves out deeper paths, such as those into a list of transactions, which are checked like all others.
       const paths = [...pathsIn(record)].filter((path) => path.length < 3);
       for (const [path, member] of paths.flatMap((path) => odd.map((member) => [path, member] as const))) {
         const what = `${key} with ${path.join('.')} ${JSON.stringify(member)}`;

@@ -51,7 +51,7 @@ export interface Frame {
   readonly otherMagic?: 'fromMagic' | 'toMagic';
   /**
    * The key of the entry by which the transaction can be found: a field of the record, unless there is a
-   * `storageValue`. Without the key, the transaction has no such entry.
+   * `storageValue`.
    */
   readonly storageKey?: string;
   /** Whether the storage entry is checked after the record instead of before. */

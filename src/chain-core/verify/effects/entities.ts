@@ -75,10 +75,7 @@ export const entityEffects = {
     book.write('getEntity', [sourceChainMagic, entityId], { ...entity, status: STATUS.GONE });
   },
 
-  /**
-   * Refuses a tax that differs from the one set when the entity was issued, except in early blocks of Dunmore's main
-   * net.
-   */
+  /** Above `lastLaxHeight`, refuses a tax that differs from the one set when the entity was issued. */
   async payTax({ sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation }, judgment) {
     const { verifiers, book, config, height } = judgment;
     const isJudged = height > config.lastLaxHeight;

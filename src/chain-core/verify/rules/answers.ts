@@ -62,7 +62,7 @@ export function checkAddressee(
   });
 }
 
-/** False for early blocks of Dunmore's main net, which have answers that don't match the earlier transaction. */
+/** False up to `lastLaxHeight`, because these blocks can have answers that don't match the earlier transaction. */
 export function mustMatch({ config, height }: Judgment): boolean {
   return height > config.lastLaxHeight;
 }

@@ -11,8 +11,8 @@ import { checkPaid, isOwn, leastByRatio } from './exchange-matches';
 // entry for it.
 
 /**
- * Checks an acceptance that takes some of the things, whole or in part. `beExchangeAssetPrealnum` is paid once for each
- * thing except certificates.
+ * Checks an acceptance that takes some of the things, whole or in part. If the offer wants an asset,
+ * `beExchangeAssetPrealnum` is paid once for each thing except certificates.
  */
 export function matchMulti(
   judgment: Judgment,

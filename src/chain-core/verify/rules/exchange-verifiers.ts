@@ -125,7 +125,7 @@ async function checkWanted(judgment: Judgment, item: Item, target: string): Prom
   const isWantable = generation !== 'homeChain' || parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE;
   ensure(isWantable, 'PROP_IS_INVALID', { prop, target });
   const { lookup, exists } = kindOf(judgment, item, prop, target);
-  // Only chains of the generation "general" check the name of the chain that the item comes from.
+  // Here, only chains of the generation "general" check the name of the chain that a holding comes from.
   const known = generation === 'general' ? undefined : await book[lookup](magic, id);
   const chainName = known?.sourceChainName ?? item.sourceChainName;
   const { status } = await verifiers.helperLogicVerifier[exists](chainName, magic, id, height, book);
