@@ -3,7 +3,6 @@ import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-reco
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { ExternalTransStateID } from './vocabulary/payment-types';
 
-/** The state of a transaction. */
 export enum TRANS_STATUS {
   EFFECTIVED = 1,
   BROADCASTED,
@@ -247,7 +246,7 @@ export interface ChainTransactionRecord<Transaction = unknown> {
   readonly fee?: string;
 }
 
-/** The assets of an address of an outside chain, by their symbols, or by their contracts if a symbol is taken. */
+/** Assets of an address of an outside chain, by their symbols, or by their contracts if a symbol is taken. */
 export interface OutsideAddressAssets {
   readonly address: string;
   readonly assets: Readonly<Record<string, OutsideAsset>>;

@@ -85,7 +85,7 @@ export interface StoredAddress extends ChainAddressInfo {
   readonly purpose?: number;
 }
 
-/** The stores of a registry: one for its wallets and addresses, one for details of tokens. */
+/** Where a registry stores its wallets and addresses, and the details of tokens. */
 export interface RegistryStores {
   readonly wallets: {
     readonly expansionTools: WalletDataStorageExpansionTools;

@@ -22,9 +22,9 @@ export class SentPaymentStore {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /**
-   * Records what happened to a payment. One that the server, the operator or another app has accepted replaces such
-   * payments to the same receiver. Other payments to this receiver are then only reported if they arrive within a day.
-   * Payments with the same nonce are only removed if the server has accepted this one.
+   * Records what happened to a payment. One that was taken, handed over or ordered replaces such payments to the same
+   * receiver. Other payments to this receiver are then only reported if they arrive within a day. Payments with the same
+   * nonce are only removed if this one was taken.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // An accepted order's payment causes no question: the operator may send it later, and the order's history shows it.

@@ -104,7 +104,6 @@ const issueEntityText = $localize`:@@chains.issue-entity:Create DP`;
 const issueEntityFactoryText = $localize`:@@chains.issue-entity-factory:Create DP template`;
 const markText = $localize`:@@chains.mark:Store data`;
 
-/** The name of each type for the user. */
 const displayNames: Readonly<Record<TransactionTypeKey, string>> = {
   TRANSFER_ASSET: transferText,
   TRANSFER_ANY: transferText,

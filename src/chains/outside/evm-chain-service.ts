@@ -352,7 +352,7 @@ export class EthereumChainService extends EvmChainService {
   }
 }
 
-/** On BNB Smart Chain, transactions have a single gas price, which the caller may choose. */
+/** The app's transactions on BNB Smart Chain have a single gas price, which the caller may choose. */
 @Injectable({ providedIn: 'root' })
 export class BinanceChainService extends EvmChainService {
   private readonly environment = inject(Environment);

@@ -81,7 +81,7 @@ export type OperatorChainName = InternalChainName | ExternalChainName;
 export const LOCAL_TO_NODE_CHAIN_NAME: Readonly<Partial<Record<string, OperatorChainName>>> =
   Object.fromEntries(taggedRows.map(({ id, operatorTag }) => [CHAIN_NAME[id], operatorTag]));
 
-/** The chain for each of the operator's tags. */
+/** The chain for each of the operator's tags, except those of retired chains. */
 export const NODE_CHAIN_NAME_TRANSFER: Readonly<Partial<Record<string, CHAIN_NAME>>> = Object.fromEntries(
   taggedRows.map(({ id, operatorTag }) => [operatorTag, CHAIN_NAME[id]]),
 );

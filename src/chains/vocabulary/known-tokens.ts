@@ -34,7 +34,6 @@ const publicTokens: readonly KnownToken[] = [
   token('Tron', 'USDC', 6, 'TEkxiTehnzSmSe2XqrBj4w32RUN966rdz8'),
 ];
 
-/** Tokens on the test networks. */
 const testTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xCC1f3B86887F761f9db9d286B5B1de2e3AA5f494'),
   token('Ethereum', 'USDC', 6, '0x8D4b3066bD16898c354C386861C067E1c07aacD9'),
@@ -46,7 +45,6 @@ const testTokens: readonly KnownToken[] = [
 /** Tokens that the app knows by their contracts, with their true symbols and decimals. */
 const knownTokens = [...publicTokens, ...testTokens];
 
-/** The known tokens of a chain's network. */
 export function knownTokensOf(chain: string, network: ChainNetwork): readonly KnownToken[] {
   return (network === 'pub' ? publicTokens : testTokens).filter((token) => token.chain === chain);
 }

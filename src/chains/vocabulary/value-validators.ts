@@ -14,7 +14,7 @@ export const ValueValidator = {
   isPositiveInteger: (value: unknown): boolean => Number.isInteger(value) && (value as number) > 0,
   /** A text with a whole number, without leading zeros. */
   isStringNumber: (value: unknown): value is string => matches(value, /^(0|[1-9]\d*)$/),
-  /** A text with a decimal number. "1." is valid, too. */
+  /** A text with a decimal number that is not negative. "1." is valid, too. */
   isFloatNumber: (value: unknown, maxDecimals = 8): value is string =>
     matches(value, /^(0|[1-9]\d*)(\.\d*)?$/) && (value.split('.')[1] ?? '').length <= maxDecimals,
   isValidFeeRatio: (value: unknown): boolean => isDecimal(value, (ratio) => compareFractions(ratio, ONE) < 0),

@@ -38,7 +38,7 @@ interface Payment {
 
 /**
  * The address of a compressed public key. Empty if Bitcoin doesn't use this purpose, and for most coins whose addresses
- * have other forms than Bitcoin's. Throws if the coin has no addresses for the purposes 84 and 86.
+ * have other forms than Bitcoin's. May throw for purposes other than 44 if the coin has no segregated-witness addresses.
  */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,

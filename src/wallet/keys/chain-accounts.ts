@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { getBitcoinAddress } from './bitcoin';
 import { modules } from './wallet-modules';
 
-/** An account of an outside chain. Its texts have the form that the chain's family uses. */
+/** The keys and the address of an account, in the form that the chain's family uses. */
 export interface ChainAccount {
   readonly privkey: string;
   readonly pubkey: string;

@@ -33,7 +33,7 @@ export interface CoinRecord {
   readonly derived_addresses?: readonly string[];
 }
 
-/** The coins' published parameters. The wallet makes addresses only for the families below, and keys for all coins. */
+/** The coins' published parameters. Accounts have keys for every coin, but addresses only for the families below. */
 const published = json as unknown as {
   /** The fields of `CoinNetwork`, in their order. */
   readonly networks: Readonly<

@@ -57,7 +57,10 @@ export class MnemonicService {
     return mnemonics.wordArrayToPhrase(words);
   }
 
-  /** The seed of a phrase. The last one is kept, because accounts of one phrase are usually created in a row. */
+  /**
+   * The seed of a phrase. If possible, the last one is used again, because accounts of one phrase are usually created in
+   * a row.
+   */
   private seedOf(mnemonic: string): Promise<string> {
     let last = this.lastSeed?.deref();
     if (last?.mnemonic !== mnemonic) {

@@ -75,8 +75,8 @@ export class AddressCheck {
   }
 
   /**
-   * Returns false if the address doesn't belong to its key, and true if it does or nobody can tell. Keys are read one
-   * by one, so that none stays in memory when the app locks meanwhile.
+   * Returns false if the address doesn't belong to its key, or if its record has no usable key. Returns true after
+   * failures that prove nothing. Keys are read one by one, so that none stays in memory when the app locks meanwhile.
    */
   private async fitsKey(wallet: CheckedWallet, lists?: Lists): Promise<boolean> {
     const { addressKey, chain, address } = wallet;
@@ -85,7 +85,7 @@ export class AddressCheck {
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
-      // A thief can write a record with his own key, but not with the phrase that all of the identity's wallets have.
+      // All wallets of the identity have its phrase, so a record with another phrase, or none, may be a thief's.
       const belongsToIdentity = isOfIdentity(wallet, lists ?? (await this.readLists()));
       const identity = belongsToIdentity && (await this.walletStore.getWalleterInfo());
       if (identity && info.mnemonic !== identity.mnemonic) return false;

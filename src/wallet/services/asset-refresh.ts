@@ -14,7 +14,7 @@ export interface ReportedAsset {
   readonly assetType: string;
   readonly amount: string;
   readonly icon?: string;
-  /** Outside chains only; 0 or missing if the token's contract has not been asked yet. */
+  /** Outside chains only. May be 0 or missing if the server doesn't know the number. */
   readonly decimals?: number | string;
   readonly contractAddress?: string;
 }
@@ -49,8 +49,8 @@ export class AssetRefresh {
   }
 
   /**
-   * Asks the chain for the assets. If the list is empty, the address holds nothing. Returns undefined if the answer is
-   * uncertain.
+   * Asks the chain for the assets. If the list is empty, the address seems to hold nothing. Returns undefined if the
+   * answer is uncertain.
    */
   private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
     const { chain, address, assets } = stored;

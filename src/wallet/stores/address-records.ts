@@ -14,7 +14,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   constructor(
     private readonly table: Table<Info>,
     private readonly protection: RecordProtection,
-    /** Resolves when the store's tables are upgraded. Everything but a deletion waits for it. */
+    /** Resolves after the upgrade of the store's tables. Everything but a deletion waits for it. */
     private readonly upgraded: Promise<void>,
   ) {}
 

@@ -81,8 +81,8 @@ export interface SentPayment {
   /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
   /**
-   * Whether the server has accepted the payment or an order with it, or another app has received it. Missing until the
-   * server has answered.
+   * Whether the payment counts as accepted, for example by the server or by another app. Missing while its result is
+   * unknown.
    */
   readonly isTaken?: boolean;
   /**
