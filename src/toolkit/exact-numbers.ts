@@ -107,8 +107,8 @@ export function toFractionTexts(fraction: ExactFraction): { numerator: string; d
 }
 
 /**
- * The exact binary value of a number to 45 decimals: 0.7 is 0.69999999999999995559…. Peers compute fees from these
- * digits, so the shortest decimal form would give other results.
+ * The exact binary value of a number to 45 decimals: 0.7 is 0.69999999999999995559…. Nodes compute the difficulty of
+ * proofs of work from these digits, so the shortest decimal form could give other results.
  */
 export function numberToFraction(value: number): { numerator: string; denominator: string } {
   if (!(Math.abs(value) < 1e21)) throw new RangeError(`${value} is too large for an exact fraction`);

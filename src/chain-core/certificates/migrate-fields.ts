@@ -45,7 +45,7 @@ export const signatureFields = ['signature', 'fromAuthSignature', 'toAuthSignatu
 /** Writes and reads the text of a field, which begins with the version of its format: "1/bAddress". */
 export interface MigrateCertificateFieldConverter<T> {
   encode(value: T): string;
-  /** Refuses malformed values, because they come from outside: they may not even be texts. */
+  /** Refuses a text with too few or too many parts, and other values: certificates come from outside. */
   decode(text: string | undefined): T;
 }
 

@@ -138,9 +138,9 @@ export interface KnownChain {
   };
 }
 
-/** Each call must return new records, because some verifiers change them. */
 export interface AccountGetterHelper {
   getAccounts(addresses: readonly string[], round: number): MaybePromise<AccountInfo[]>;
+  /** Must return a new record at each call: on the home chain, verifiers write changed balances into it. */
   getAccountInfo(address: string, height?: number): Found<AccountInfo>;
   getAccountInfoAndAssets(address: string, height: number): Found<AccountInfoAndAssets>;
   getAccountAssets(address: string, height: number): Found<AccountAssets>;

@@ -1,6 +1,5 @@
 /**
- * The state of an account, or of a holding such as a DApp id or an entity. Messages and stored states contain these
- * numbers.
+ * The state of an account, or of a holding such as a DApp id or an entity. Hosts store these numbers.
  */
 export const STATUS = {
   FREE: 0,

@@ -118,8 +118,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * All of the main asset that will ever exist, if neither the first block nor those after the last milestone have a
-   * reward. Throws on the home chain, which has no milestones.
+   * The first supply and the rewards of all blocks up to the last milestone. Also counts a reward for the first block,
+   * which has none. Throws on the home chain, which has no milestones.
    */
   get totalMainAssets(): bigint {
     const { heights, rewards } = this.milestones;
