@@ -232,7 +232,10 @@ export class TypedMap<Stored, Value = Stored> {
   }
 }
 
-/** A set over a plain list: it reads the list once, then writes each change back to it. */
+/**
+ * A set over a plain list: it reads the list once, then writes each change back to it. If the list has an item twice,
+ * `delete` leaves the second one there.
+ */
 export class TypedSet<T> extends Set<T> {
   constructor(private readonly _raw: T[]) {
     super();
