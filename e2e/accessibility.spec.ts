@@ -14,7 +14,7 @@ test.use({
   },
 });
 
-/** Collects the accessibility faults of each page that is shown. */
+/** Collects accessibility faults: each call of `note` adds those of the page that is shown. */
 function notebook(page: Page) {
   const faults: Record<string, string[]> = {};
   const note = async (name: string) => {

@@ -8,7 +8,7 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
 const SECRET = 'legal winner thank year';
 
-/** Waits until only this page is on the screen, so that the transition is over. */
+/** Waits until only this page is on the screen. */
 const expectPage = (page: Page, name: string) => expect(page.getByRole('heading')).toHaveText([name]);
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
@@ -24,13 +24,13 @@ declare const sample: {
 const clearDiary = (page: Page) =>
   page.evaluate(() => new Promise((done) => setTimeout(() => done(sample.diary.splice(0)))));
 
-/** Expects these new entries in the diary. "ready" is ignored, because it comes only when the phone is idle. */
+/** Expects these new entries in the diary. "ready" is ignored: it comes sooner on an idle machine. */
 const expectDiary = (page: Page, ...entries: string[]) =>
   expect
     .poll(() => page.evaluate(() => sample.diary.filter((entry) => !entry.endsWith('ready'))))
     .toEqual(entries);
 
-/** Transitions run twenty times as fast, so that sixty of them are soon over. */
+/** After a navigation, the app ignores taps for a moment, which an animation measures. Here, it runs faster. */
 async function open(page: Page): Promise<CDPSession> {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Animation.enable');

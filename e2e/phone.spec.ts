@@ -50,7 +50,7 @@ test('starts on a phone, hides the splash screen, shares a poster, and finds its
   await expect.poll(() => calls).toContain('SplashScreen.hide');
   expect(faults).toEqual([]);
 
-  // The phone can no longer read its key. Only restoring the wallet helps.
+  // The phone does not return the key. After three failures, the app offers to restore the wallet.
   own.isLocked = true;
   await page.goto('/');
   await page.getByRole('button', { name: 'Try again' }).click();

@@ -34,7 +34,7 @@ import { entityRequests, trapRequests } from './support/tessel-requests';
 
 const PAY_PASSWORD = 'pay-with-this';
 const shop = { short_name: 'Fruit Shop', home: 'https://fruit.example', icons: [] };
-/** Each shop is another app: one that was refused three times is ignored for a minute. */
+/** Each shop is another app: one that is refused three times within a minute is ignored for the next. */
 const branches = Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`shop${n}.example.tessel`, shop]));
 
 const addressPage = (page: Page) => page.locator('w-authorize-address-page');
@@ -315,7 +315,7 @@ test('another app asks for addresses and signatures, and the chains accept what 
   await signaturePage(page).locator('footer button').first().click();
   expect(await unsigned).toBeNull();
 
-  // Requests that try to get something else signed than the user reads.
+  // Requests that try to trick the user, or are invalid.
   const traps = trapRequests(own.address, tron.address, things).map(({ shows, hides, ...asked }) => ({
     request: { ...onChain, ...asked },
     shows,

@@ -161,7 +161,7 @@ test('pays on every family of chains; each payment arrives once, and is in the h
       path: 'tron/trans/trc20/history',
       contract: TRON_USDT,
       watched: 'details',
-      // The cost of a token's transfer is only in its receipt.
+      // The app reads the cost of a token's transfer from its receipt.
       fee: /Fee\s*[\d.]+ TRX/,
       // The fee is doubled, because the friend has none of the token yet.
       sheetFee: '≈ 20 TRX',

@@ -9,7 +9,7 @@ import { aliases, type Glyph, glyphIcons, type Layer, pictures } from './icon-ar
 import { toPath } from './icon-shapes';
 
 // Draws the app's icons: the font, the pictures, and the table that maps an icon's name to them. All are committed, so
-// run this (`npx tsx tools/icons.ts`) only after a change of the artwork.
+// run this (`npx tsx tools/icons.ts`) only after a change of the artwork or of its colours.
 
 const ASSETS = 'src/assets';
 

@@ -13,7 +13,7 @@ const OPTIONS: RunOptions = {
   rules: { 'label-title-only': { enabled: false } },
 };
 
-/** Serious accessibility faults of the page as it is shown now: a line for each, with the elements that have it. */
+/** Serious accessibility faults of the page as it is shown now, a line for each. */
 export async function findFaults(page: Page): Promise<string[]> {
   const isLoaded = await page.evaluate(() => 'axe' in globalThis);
   if (!isLoaded) await page.evaluate(await readFile(AXE, 'utf8'));

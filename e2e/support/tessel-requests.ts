@@ -94,8 +94,8 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
 }
 
 /**
- * Requests that try to get something else signed than the user reads. The page has to show the text in `shows`, and not
- * the one in `hides`. Without `hides`, the page must not let the user sign.
+ * Requests that try to trick the user, or are invalid. The page has to show the text in `shows`, and not the one in
+ * `hides`. Without `hides`, the page must not let the user sign.
  */
 export function trapRequests(own: string, tron: string, { offer, gift }: FriendsThings) {
   const giftInfo = recordIn(gift, 'giftAny');

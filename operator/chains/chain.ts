@@ -33,7 +33,7 @@ export interface OperatorChain {
   signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer | Promise<SignedTransfer>;
   /** Reads what a signed transaction would move, without sending it. Throws if it is no transfer or wrongly signed. */
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
-  /** Accepts a signed transaction for the next block. Does nothing if the transaction waits already. */
+  /** Accepts a signed transaction for the next block. Changes nothing if the transaction waits already. */
   broadcast(transaction: unknown, now: number): unknown;
   /** The state of an accepted transaction. Undefined once it has expired, was replaced or has failed in its block. */
   receiptOf(id: string): Receipt | undefined;

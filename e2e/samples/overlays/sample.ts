@@ -48,7 +48,7 @@ const WALLETER: WithTypedPassword<Walleter> = {
   },
 };
 
-/** Lets the user choose a network fee in a sheet, and returns it. */
+/** Asks the user for a network fee, and returns the name of the chosen speed. */
 @Component({
   selector: 'sample-fee',
   imports: [PAGE_KIT, ReactiveFormsModule],
