@@ -59,9 +59,13 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     },
     getFrozenAsset(address, frozenId, assetType) {
       // The chain core does not tell the asset's chain. If assets of two chains have the same type, prefer our own.
+      const frozenFrom = (magic: string) => state.frozen.get(address, frozenId, assetType, magic);
+      const sameType = () => state.assets.find({ assetType }, 'assetType');
       const frozen =
-        state.frozen.get(address, frozenId, assetType, ownMagic) ??
-        state.frozen.find({ address, frozenId, assetType }).at(0);
+        frozenFrom(ownMagic) ??
+        sameType()
+          .map(({ magic }) => frozenFrom(magic))
+          .find(Boolean);
       return (
         frozen && {
           sourceChainName: frozen.chainName,

@@ -163,6 +163,7 @@ const assets: TableShape<Asset> = {
     circulated: amount,
   },
   key: ['magic', 'assetType'],
+  indexes: [['assetType']],
 };
 
 const possessions: TableShape<PossessionRow> = {
