@@ -8,6 +8,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { Resolve } from '#toolkit/module-store';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { startNode, type ChainNode } from './chain-node';
+import { assetKey } from './chain-state';
 import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
 import { keepBlob } from './testing/kept-blob';
 
@@ -382,6 +383,67 @@ it('includes payments without blobs in a block that has no room for more blobs',
   Object.defineProperty(node.config, 'maxBlockBlobSize', { value: 5 });
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(2);
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+});
+
+it('leaves offers for later blocks if no node could decode a header that lists all their assets', async () => {
+  const chain = await fundedChain('general');
+  const { node, accounts } = chain;
+  const { magic, chainName, assetType: mainAsset } = node.config;
+  const { state } = node['bookings'];
+  const names = Array.from({ length: 24_000 }, (_, i) =>
+    Array.from(i.toString(26).padStart(4, '0'), (digit) =>
+      String.fromCharCode(65 + parseInt(digit, 26)),
+    ).join(''),
+  );
+  const [applyAddress, genesisAddress] = [accounts.carol.address, accounts.alice.address];
+  // Issues all assets with one block, which takes no transaction for each.
+  const issueAll = () => {
+    for (const assetType of names) {
+      const amounts = { issued: 10n, destroyed: 0n, circulated: 10n };
+      state.assets.put({ magic, assetType, chainName, applyAddress, genesisAddress, ...amounts });
+      state.move(genesisAddress, assetKey(magic, assetType), 10n);
+    }
+  };
+  Object.assign(node, { apply: issueAll });
+  await chain.apply(await chain.create('carol', 'USERNAME', { alias: 'carol' }));
+  delete (node as never)['apply'];
+
+  const coins = { beExchangeSource: magic, beExchangeChainName: chainName, beExchangeParentAssetType: 5 };
+  const toExchangeAsset = (toExchangeAssetType: string) => ({
+    toExchangeSource: magic,
+    toExchangeChainName: chainName,
+    toExchangeParentAssetType: 5,
+    toExchangeAssetType,
+    toExchangeAssetPrealnum: '1',
+  });
+  const offer = (first: number) =>
+    chain.create(
+      'alice',
+      'TO_EXCHANGE_ANY_MULTI_ALL',
+      {
+        cipherPublicKeys: [],
+        toExchangeAssets: names.slice(first, first + 8000).map(toExchangeAsset),
+        beExchangeAssets: [{ ...coins, beExchangeAssetType: mainAsset, beExchangeAssetPrealnum: '1' }],
+      },
+      { fee: String(100n * COIN) },
+    );
+  for (const first of [0, 8000, 16_000]) await node.accept(await offer(first));
+  for (const left of [2, 1, 0]) {
+    await node.forge(chain.forgers);
+    expect(node.pool.size).toBe(left);
+  }
+
+  // No block has room for a transaction that sets free too many offers by itself.
+  const toBob = { recipientId: accounts.bob.address, fee: String(100n * COIN) };
+  const promises = [0, 8000].map(async (first) =>
+    chain.create('alice', 'PROMISE', { transaction: await offer(first) }, toBob),
+  );
+  const { transactions } = await chain.forge(...(await Promise.all(promises)));
+  const resolves = transactions.map(({ transaction: { signature: promiseId } }) =>
+    chain.create('bob', 'PROMISE_RESOLVE', { promiseId }, { recipientId: genesisAddress }),
+  );
+  const both = await chain.create('bob', 'MULTIPLE', { transactions: await Promise.all(resolves) });
+  await expect(node.accept(both)).rejects.toThrow('statistics');
 });
 
 it('makes no more blocks if the rules for the next height cannot be loaded', async () => {

@@ -4,7 +4,7 @@ import type { HostModules } from '#chain-core/host/host-modules';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
@@ -28,6 +28,11 @@ export type OnRefused = (transaction: Transaction, reason: unknown) => void;
 export const LARGEST_HEADER = 4 * 1024 * 1024;
 /** The most bytes that a block adds to a transaction. Peers fetch up to a hundred transactions at once. */
 const MOST_AROUND = 2000;
+/**
+ * The most entries of a block's statistics, one for each asset and type of transaction. With a third more, nodes of some
+ * chains could not decode the header, not even that of their own last block.
+ */
+const MOST_STATISTICS = 15_000;
 
 type Listeners = Readonly<Record<string, (payload: never) => unknown>>;
 
@@ -133,6 +138,15 @@ export class BlockLoop {
     }
   }
 
+  /** Throws if the applied transactions move more different assets than a block can list. */
+  checkStatistics(): void {
+    const { size } = this.bookings.notes.statistics;
+    if (size <= MOST_STATISTICS) return;
+    const detail = { prop: `statistics ${size}`, target: 'block', field: MOST_STATISTICS };
+    // "minor" keeps the transaction in the pool, because the next block may have room.
+    throw Object.assign(refusal('PROP_SHOULD_LTE_FIELD', detail), { SEVERIFY: 'minor' });
+  }
+
   /** Checks a finished block in full, and applies it. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
@@ -164,7 +178,8 @@ export class BlockLoop {
     const own: Listeners = {
       ...listeners,
       beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
-      endDealTransaction() {
+      endDealTransaction: () => {
+        this.checkStatistics();
         index++;
         accepted = state.mark;
       },

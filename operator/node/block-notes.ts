@@ -1,5 +1,6 @@
 import { idOf } from '#chain-core/blocks/applied-transactions';
 import type { AssetsChange } from '#chain-core/host/host-modules';
+import type { ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';
@@ -12,13 +13,15 @@ export class BlockNotes {
   readonly sent = new Map<string, number>();
   /** Two keys for each transaction that has a subject: `aboutKey` with and without the transaction's type. */
   private readonly about = new Map<string, true>();
+  /** The entries that the block's statistics will have: one for each asset and type of transaction. */
+  readonly statistics = new Map<string, true>();
   /** How balances have changed so far, without rewards, by account and then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();
 
   constructor(private readonly state: ChainState) {}
 
   begin(): void {
-    for (const notes of [this.applied, this.sent, this.about, this.changes]) notes.clear();
+    for (const notes of [this.applied, this.sent, this.about, this.statistics, this.changes]) notes.clear();
   }
 
   /** Sets a note, or removes it if `value` is undefined. Undone if the transaction is refused. */
@@ -46,6 +49,11 @@ export class BlockNotes {
   }
 
   // Amounts
+
+  noteStatistic({ magic, assetType }: ChainAssetInfo, type: string): void {
+    const key = `${type} ${magic} ${assetType}`;
+    if (!this.statistics.has(key)) this.note(this.statistics, key, true);
+  }
 
   noteChange(address: string, asset: string, amount: bigint): void {
     let changes = this.changes.get(address);

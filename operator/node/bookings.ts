@@ -87,6 +87,8 @@ export class Bookings {
   }
 
   apply(event: ApplyTransactionEvent): void {
+    const asset = (event.applyInfo as Partial<ApplyEvents['asset']> | undefined)?.assetInfo;
+    if (asset) this.notes.noteStatistic(asset, event.transaction.type);
     this.booking.get(event.type)?.(event.applyInfo, this, event);
   }
 
