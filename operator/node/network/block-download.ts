@@ -62,7 +62,8 @@ interface Batch {
 }
 
 /**
- * Fetches the transactions of a header, and their blobs. Throws if these are not the transactions of the header.
+ * Fetches the transactions of a header, and their blobs. Throws if these are not the transactions of the header,
+ * or if they have more blobs than it announces.
  * @param batchSize the bytes of all blocks that are fetched together with this one, and of this one.
  */
 export async function withTransactions(
@@ -94,8 +95,15 @@ export async function withTransactions(
   // Does not blame the peer, which may have changed to another chain since it sent the header.
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
-  // Fetches blobs only after this check: those of invented transactions would fill the disk.
-  const atOnce = Math.min((MOST_BLOBS * sizeOf(block)) / batchSize, blobsAtOnce(records));
+  const blobSizes = records.map(({ transaction }) => transaction.getBlobSize()).filter(Boolean);
+  const blobSize = blobSizes.reduce((sum, size) => sum + size, 0);
+  const { maxBlobSizePerBlock, maxBlockBlobSize = maxBlobSizePerBlock } = channel.config;
+  if (blobSize > Math.min(block.blobSize ?? Infinity, maxBlockBlobSize))
+    throw new RangeError(`Block ${height} has more blobs than announced or allowed`);
+  // Fetches blobs only after these checks: those of invented transactions would fill the disk.
+  const share = (MOST_BLOBS * sizeOf(block)) / batchSize;
+  // A slow line can bring this many blobs of the average size at once.
+  const atOnce = Math.min(share, (blobSizes.length * MOST_AHEAD) / blobSize);
   const parts = Math.floor(atOnce / PARALLEL_CHUNKS) || 1;
   // Each part has a `use` of its own, which deletes its unfinished blobs even if another part has failed before.
   const fetchPart = (_: unknown, part: number) => {
@@ -281,12 +289,6 @@ export class BlockDownload {
     };
     while (!this.isOver && isFar()) await this.delivered.promise;
   }
-}
-
-/** How many blobs of the average size a slow line can bring at once. */
-function blobsAtOnce(records: BlockModel['transactions']): number {
-  const sizes = records.map(({ transaction }) => transaction.getBlobSize()).filter(Boolean);
-  return (sizes.length * MOST_AHEAD) / sizes.reduce((sum, size) => sum + size, 0);
 }
 
 /** The bytes of a block's transactions and blobs. Headers of the Dunmore generation do not tell those of the blobs. */

@@ -110,28 +110,37 @@ it.each([
   expect(rollBack).not.toHaveBeenCalled();
 });
 
-it('fetches no blobs of transactions that are not in the block', async () => {
-  const [behind, chain] = [new NodeNetwork((await startChain()).node), await startChain()];
-  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-  behind.add(near, 'stranger');
-  const stranger = ChainChannel.create(chain.node.core.moduleMap, far);
-  const recipientId = chain.accounts.alice.address;
-  const transfer = (remark: object) =>
-    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId, remark });
-  await chain.forge();
-  const block = await chain.forge(await transfer({ text: ' '.repeat(200) }));
-  const [record] = block.transactions;
-  const transaction = await transfer({ picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=5` });
-  const give = vi.fn(() => ({ transactions: [record.with({ transaction })] }));
-  const openBlob = vi.fn();
-  stranger.on('onDownloadTransaction', give);
-  stranger.on('onOpenBlob', openBlob);
-  stranger.on('onQueryBlock', ({ query }) => ({ block: chain.node.blocks.byHeight(query.height) ?? block }));
-  await stranger.broadcastBlock(block);
-  await vi.waitFor(() => expect(give).toHaveBeenCalledTimes(3));
-  expect(openBlob).not.toHaveBeenCalled();
-  behind.stop();
-});
+it.each(['of transactions that are not in the block', 'that the header does not announce'])(
+  'fetches no blobs %s',
+  async (which) => {
+    const [behind, chain] = [new NodeNetwork((await startChain()).node), await startChain()];
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    behind.add(near, 'stranger');
+    const stranger = ChainChannel.create(chain.node.core.moduleMap, far);
+    const recipientId = chain.accounts.alice.address;
+    const transfer = (remark: object) =>
+      chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId, remark });
+    await chain.forge();
+    const picture = await keepBlob(chain.node, randomBytes(5));
+    const isInBlock = which.includes('header');
+    const made = await chain.forge(await transfer(isInBlock ? { picture } : { text: ' '.repeat(200) }));
+    const [record] = made.transactions;
+    const transaction = isInBlock ? record.transaction : await transfer({ picture });
+    const block = made.with({ transactionInfo: made.transactionInfo.with({ blobSizeLong: 0n }) });
+    const forger = chain.forgers.get(node.core.blockHelper.addressOf(block.generatorPublicKeyBuffer))!;
+    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), forger.secretKey);
+    const give = vi.fn(() => ({ transactions: [record.with({ transaction })] }));
+    const openBlob = vi.fn();
+    stranger.on('onDownloadTransaction', give);
+    stranger.on('onOpenBlob', openBlob);
+    const earlier = [1, 2].map((height) => chain.node.blocks.byHeight(height)!);
+    stranger.on('onQueryBlock', ({ query }) => ({ block: earlier[query.height - 1] ?? block }));
+    await stranger.broadcastBlock(block);
+    await vi.waitFor(() => expect(give).toHaveBeenCalledTimes(3));
+    expect(openBlob).not.toHaveBeenCalled();
+    behind.stop();
+  },
+);
 
 it.each(['disk is full', 'no room for this blob'])(
   'a node whose own disk fails keeps its peers, and logs the reason: %s',
