@@ -149,6 +149,16 @@ it('limits how deep promises can be nested, and how much one transaction can rel
   expect(
     await story.verdict(await create({ key: 'MULTIPLE', by: 'carol', record: { transactions } })),
   ).toContain('number in transactions');
+  const long = await create({
+    ...pay,
+    changes: { remark: { text: ' '.repeat(350_000) }, fee: '1000000000' },
+  });
+  await story.run([{ ...promise(8, { transaction: long }), changes: { fee: '1000000000' } }]);
+  const five = [1, 2, 3, 4, 5].map((timestamp) => create({ ...resolve(8), changes: { timestamp } }));
+  const longOnes = { transactions: await Promise.all(five) };
+  expect(await story.verdict(await create({ key: 'MULTIPLE', by: 'carol', record: longOnes }))).toContain(
+    'released bytes in transactions',
+  );
   const inputs = [{ name: 'fee', keyPath: 'fee', type: MacroInputType.TEXT }];
   await story.run([
     { key: 'MACRO', by: 'bob', record: async () => ({ inputs, template: await create(pay) }) },
@@ -161,7 +171,7 @@ it('limits how deep promises can be nested, and how much one transaction can rel
   expect(await story.verdict(await create({ key: 'MULTIPLE', by: 'carol', record }))).toContain('released');
   const last = await create(resolve(7));
   expect(await story.verdict(last)).toBe('accepted');
-  const deeper = await create(promise(8, { transaction: last }));
+  const deeper = await create(promise(9, { transaction: last }));
   expect(await story.verdict(deeper)).toContain('depth in transactions');
   await chain.forge(last);
 });

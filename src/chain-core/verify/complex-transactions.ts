@@ -92,7 +92,7 @@ export class ComplexTransactionLogicHelper {
   }
 
   private async search(transaction: Transaction, skipsPromised: boolean): Promise<Search> {
-    const search: Search = { skipsPromised, found: [], made: new Set(), released: 0 };
+    const search: Search = { skipsPromised, found: [], made: new Set(), released: 0, releasedBytes: 0 };
     await this.collect(transaction, search, MAX_DEPTH);
     return search;
   }
@@ -112,13 +112,18 @@ export class ComplexTransactionLogicHelper {
     if (key !== 'PROMISE_RESOLVE' && key !== 'MACRO_CALL') return [];
     search.released += key === 'MACRO_CALL' ? PROMISES_PER_CALL : 1;
     checkLimit('released', search.released <= MOST_RELEASED, MOST_RELEASED);
+    let released: Transaction;
     if (key === 'MACRO_CALL') {
-      const result = await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>);
-      search.made.add(result);
-      return [result];
+      released = await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>);
+      search.made.add(released);
+    } else {
+      const { resolve } = (transaction as TransactionOf<'PROMISE_RESOLVE'>).asset;
+      released = await this.getPromiseTransaction(resolve.promiseId);
     }
-    const { resolve } = (transaction as TransactionOf<'PROMISE_RESOLVE'>).asset;
-    return [await this.getPromiseTransaction(resolve.promiseId)];
+    search.releasedBytes += released.getBytes().length;
+    const most = LARGEST_RELEASED * this.transactionCore.config.maxTransactionSize;
+    checkLimit('released bytes', search.releasedBytes <= most, most);
+    return [released];
   }
 }
 
@@ -128,10 +133,16 @@ interface Search {
   /** Those of `found` that macro calls made. */
   readonly made: Set<Transaction>;
   released: number;
+  releasedBytes: number;
 }
 
 /** How many promises may take effect with one transaction: nested ones would multiply. */
 const MOST_RELEASED = 100;
+/**
+ * How many bytes of promises and macro calls may take effect with one transaction, in transactions of the largest size:
+ * an offer of thousands of assets takes long to check.
+ */
+const LARGEST_RELEASED = 4;
 /** A macro call counts as this many promises, because its patterns and formulas take time. */
 const PROMISES_PER_CALL = 10;
 /**
