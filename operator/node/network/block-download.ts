@@ -62,8 +62,8 @@ interface Batch {
 }
 
 /**
- * Fetches the transactions of a header, and their blobs. Throws if these are not the transactions of the header,
- * or if they have more blobs than it announces.
+ * Fetches the transactions of a header, and their blobs. Throws if these are not the transactions of the header, or if
+ * they have more blobs than it announces.
  * @param batchSize the bytes of all blocks that are fetched together with this one, and of this one.
  */
 export async function withTransactions(
