@@ -18,7 +18,7 @@ export interface WalletListData {
   readonly mainWalletList: readonly ChainWallet[];
   readonly notMainWalletList: readonly NotMainWallet[];
   readonly chainList: readonly WalletListChainEntry[];
-  /** The active wallet of this window. */
+  /** The wallet to mark as the chosen one. */
   readonly selectedWallet?: ActiveWallet;
   /** Whether the identity wallet's phrase was never confirmed. */
   readonly skipBackup: boolean;

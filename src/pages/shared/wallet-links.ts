@@ -46,7 +46,7 @@ export class WalletLinks {
     });
   }
 
-  /** Opens the page that manages the wallet. The page reads the secrets itself, after it has asked for the password. */
+  /** Opens the page that manages the wallet. That page gets no secrets, and reads them itself. */
   manage(wallet: ActiveWallet): void {
     const { chain, address: walletAddress, addressKey } = wallet;
     const notMainWalletKey = isImported(wallet) ? wallet.notMainWalletKey : '';

@@ -14,7 +14,7 @@ const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
 const dialogs = { openDialogByName: vi.fn(() => new Promise(() => {})) };
 vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier: 'phone' }) } }));
 
-/** An operator that accepts one token at a time, and issues a new one for each token request. */
+/** An operator that accepts only the last token that it has issued. */
 const operator = {
   token: '',
   issued: 0,

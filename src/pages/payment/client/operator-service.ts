@@ -14,9 +14,7 @@ export interface OrderQuery {
   readonly orderId: string;
 }
 
-/**
- * Requests to one family of the operator's paths. Subclasses have a member for each request, with its types and path.
- */
+/** Sends requests to the operator. Subclasses have a member for each request, with its types and path. */
 export abstract class OperatorService {
   protected readonly fetch = inject(AuthorizedFetchService);
   protected readonly chains = inject(ChainService);

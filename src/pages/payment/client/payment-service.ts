@@ -159,7 +159,7 @@ export class PaymentService extends OperatorService {
     return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
-  /** All pools that have a name. Returns an empty list if the server does not answer, or has no pools. */
+  /** All pools whose coin has a name. Returns an empty list if the server does not answer, or has no pools. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');

@@ -19,7 +19,7 @@ import {
 } from '#toolkit/exact-numbers';
 import { operatorChain, OperatorService, PUBLIC, signedPayment, type OrderQuery } from './operator-service';
 
-/** Assets by their symbols. */
+/** Values by the symbols of their assets. */
 type ByAsset<T> = Readonly<Record<string, T>>;
 
 export interface OperatorFraction {

@@ -12,7 +12,7 @@ export enum DETAIL_TYPE {
 /** How a value has to be converted for display. */
 export enum TEXT_TYPE {
   DATE = 'DATE',
-  /** Smallest units of an asset. */
+  /** An integer with the number of decimals that the formatter names. */
   DECIMAL_TEXT = 'DECIMAL_TEXT',
   /** An address of Tron in hex. Users see the usual form. */
   TRANSFORM_TEXT = 'TRANSFORM_TEXT',
@@ -53,7 +53,7 @@ export interface TransactionDetailQuery {
   /** Where the user's money is, until the order is complete. */
   readonly note?: string;
   readonly orderId?: string;
-  /** The chain on which the order was paid, or on which it failed. */
+  /** The chain that the page names if a step has failed there. */
   readonly chainName?: string;
   /** The history with the order, as the JSON of a `HistoryLink`. Missing if the page is opened from there. */
   readonly history?: string;
@@ -76,7 +76,7 @@ export const PROGRESS_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
 export interface OrderLeg {
   readonly chain: string;
   readonly assetType: string;
-  /** The amount in smallest units. */
+  /** An integer with `decimals` decimals, which may be more than the asset has. */
   readonly amount: string;
   readonly decimals: number;
   readonly logoUrl?: string;

@@ -14,7 +14,7 @@ export class Countdown {
     });
   }
 
-  /** @param delay returns how many milliseconds after the end `onEnd` runs */
+  /** @param delay returns how many milliseconds `onEnd` waits once the countdown has reached 0 */
   start(end: number | undefined, onEnd: () => void, delay: () => number): void {
     clearTimeout(this.timer);
     if (this.isOver || end === undefined) return this.left.set(undefined);

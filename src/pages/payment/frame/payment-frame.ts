@@ -4,8 +4,8 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { TabHostComponent } from '../tab-nav/tab-host';
 
 /**
- * The frame of the payment pages, with a grey background for white cards. It does not scroll: the content has to, for
- * example in `w-pull-area`. Inside a `w-tab-host`, the frame shows no header.
+ * A frame for payment pages, with a grey background for white cards. It does not scroll: the content has to, for example
+ * in `w-pull-area`. Inside a `w-tab-host`, the frame shows no header.
  */
 @Component({
   selector: 'w-payment-frame',

@@ -53,7 +53,6 @@ export class MintHistory implements HistoryKind {
   private readonly recharges = inject(RechargeService);
 
   readonly title = 'Mint Detail';
-  /** The chain on which most users pay. */
   readonly usualChain = CHAIN_NAME.Tron;
   readonly pageSize = 5;
   readonly timeFormat = 'yyyy-MM-dd HH:mm:ss';

@@ -67,7 +67,7 @@ export class StakingHistoryPage extends PageBase {
     this.wallet = chain && address ? { chain, address } : await this.usualWallet();
   }
 
-  /** The wallet to show if no form has opened the page: the active one, if it can have such orders. */
+  /** The wallet to show if the page was opened without one: the active wallet, if it can have such orders. */
   private async usualWallet(): Promise<HistoryWallet | undefined> {
     const kind = this.tabIndex ? this.kinds.redemption : this.kinds.mint;
     const active = this.wallets.lastWalletActivate_subject.value;
@@ -94,7 +94,7 @@ export class StakingHistoryPage extends PageBase {
     await this.shownList?.updatePageInfo();
   }
 
-  /** Returns the picked wallet to the form that has opened the page, if that form can pay from it. */
+  /** Returns the picked wallet to the form that has opened the page, if wallets on its chain can have such orders. */
   protected answer(wallet: SelectWalletItem): void {
     const { fromType = '' } = this.query;
     const { mint, redemption } = this.kinds;

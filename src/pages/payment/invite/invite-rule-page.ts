@@ -16,7 +16,7 @@ declare module '#shell/framework/navigation' {
   templateUrl: './invite-rule-page.html',
 })
 export class InviteRuleCodePage extends PageBase {
-  /** The operator's response with the rewards, as JSON. */
+  /** The rewards as JSON, such as `{"rewards":[20,10]}`. */
   @PageBase.QueryParam('swapLimitedRewards') private readonly swapLimitedRewardsByString: string = '';
   /** The rewards for the orders of friends, and of their friends, in percent. */
   @PageBase.State() protected rewards: readonly number[] = [20, 10];

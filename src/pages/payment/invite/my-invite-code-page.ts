@@ -15,7 +15,7 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * For a device that the operator does not recognise: shows the wallets that were once used on it. After the user has
+ * For a device that the operator does not recognise: shows wallets that were once used on it. After the user has
  * imported one of them, the operator recognises the device again.
  */
 @Component({

@@ -29,8 +29,8 @@ import { REWARD_DECIMALS, Withdrawals, type WithdrawOrder } from './withdrawals'
 const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZero: true, useGrouping: true });
 
 /**
- * Asks for the amount and wallet of a withdrawal. Only one sheet can be open, so the list of wallets replaces the form
- * in it.
+ * Asks for the amount and wallet of a withdrawal. Only one bottom sheet can be open, so the list of wallets replaces the
+ * form in it.
  */
 @Component({
   selector: 'ky-withdraw-component',

@@ -101,7 +101,7 @@ export class Withdrawals {
     return true;
   }
 
-  /** Sends the request. Returns false if its result is unknown. Throws if it was refused or could not be sent. */
+  /** Sends the request. Returns false if its result is unknown. If this throws, nothing was withdrawn. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
     const latest = await this.latestOrderId(inviteCode);

@@ -26,7 +26,7 @@ interface LimitedAsset extends SupportAsset {
   readonly holdingRate: string;
 }
 
-/** Explains with an example how much the payer has to hold. Undefined if the whole balance can be paid. */
+/** Explains with an example how much the payer has to hold. Undefined if the asset has no such rule. */
 export function holdingRule(paid?: SupportAsset) {
   const { assetType, holdingRate = '0' } = (paid ?? {}) as Partial<LimitedAsset>;
   if (!(Number(holdingRate) > 0)) return undefined;

@@ -164,7 +164,7 @@ export class OrderFormComponent extends ComponentBase {
    * identity, which loading the terms of a mint or a redemption does not do.
    */
   protected readonly retry = singleFlight(async (): Promise<void> => {
-    await this.device.getVerifyToken().catch(() => undefined); // `updatePageInfo` then fails, too, and tells the user
+    await this.device.getVerifyToken().catch(() => undefined); // the terms may arrive anyway
     await this.updatePageInfo();
   });
 
@@ -311,7 +311,6 @@ export class OrderFormComponent extends ComponentBase {
     await this.nav.routeTo('mint/transaction-detail', { ...detail, history: JSON.stringify(this.history) });
   }
 
-  /** Opens the history of the paying wallet's orders. */
   gotoHistory(): void {
     const { path, query } = this.history;
     void this.nav.routeTo(path, query);

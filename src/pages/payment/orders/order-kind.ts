@@ -16,7 +16,7 @@ export interface SupportAsset {
   readonly logoUrl?: string;
   /** The contract of an outside chain's token, in the form that users see. */
   readonly contractAddress?: string;
-  /** Missing if the app does not know the decimals. */
+  /** Only tokens of outside chains have this. */
   readonly decimals?: number;
   /** The operator's address to which users pay the asset. */
   readonly depositAddress?: string;

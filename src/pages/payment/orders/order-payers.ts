@@ -21,11 +21,11 @@ export interface OrderPayer {
   readonly limits: WritableSignal<OrderLimits | undefined>;
   /** Why the balance, the limits or the fee could not be read. */
   readonly problem: WritableSignal<string | undefined>;
-  /** Tron only: whether the address has no account yet, because nobody has sent anything to it. */
+  /** Tron only: whether the address has no account yet. */
   readonly isInactive: WritableSignal<boolean>;
 }
 
-/** Reads the balance of a payer, and the limits for the payment. */
+/** Reads the balance of a payer, and the limits and the fee for the payment. */
 @Injectable({ providedIn: 'root' })
 export class OrderPayers {
   private readonly chains = inject(ChainService);
@@ -33,8 +33,8 @@ export class OrderPayers {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'order-payers');
 
   /**
-   * Creates the record of a payer. If wallet and asset are the same as before, the record keeps the former values until
-   * new ones are read.
+   * Creates the record of a payer. If wallet and asset are the same as before, the record keeps the former balance and
+   * limits until new ones are read.
    */
   create({ wallet, asset }: OrderSides['payer'], former?: OrderPayer): OrderPayer {
     const { chain, address } = wallet;

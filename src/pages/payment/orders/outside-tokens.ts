@@ -5,7 +5,7 @@ import { isNamedTruly, knownToken } from '#chains/vocabulary/known-tokens';
 import type { MintDepositInfo, MintSupportConfig } from '../client/order-services';
 import type { SupportAsset } from './order-kind';
 
-/** Converts the operator's tokens and addresses on outside chains into the form that users know. */
+/** Converts the operator's assets and addresses into the form that users know. */
 @Injectable({ providedIn: 'root' })
 export class OutsideTokens {
   private readonly chains = inject(ChainService);

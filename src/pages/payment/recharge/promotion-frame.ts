@@ -4,7 +4,7 @@ import { TextLinergradientDirective } from '#ui-kit/directives/text-linergradien
 import { CommonPageComponent } from '#ui-kit/page/page-frame';
 import { ScrollFadeDirective } from './scroll-fade';
 
-/** The frame of a promotion's pages. When the headline scrolls away, it appears in the header. */
+/** The frame of a promotion's main page. When the headline scrolls away, it appears in the header. */
 @Component({
   selector: 'w-promotion-frame',
   imports: [CommonPageComponent, ScrollFadeDirective, TextLinergradientDirective],

@@ -11,7 +11,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The records of the referral programme. */
+/** The history of the referral programme: the withdrawals of rewards. */
 @Component({
   selector: 'ky-history-page',
   imports: [PaymentFrameComponent, TabHostComponent],

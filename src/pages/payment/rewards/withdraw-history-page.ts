@@ -76,7 +76,7 @@ export class WithdrawHistoryPage extends PageBase {
     await Promise.all([this.getWithdrawInfo(), this.list.refresh()]);
   };
 
-  /** A user who comes from the note on the programme's end may not have chosen an invite code yet. */
+  /** Takes the active wallet's invite code if none was chosen yet. */
   private readonly chooseCode = singleFlight(async () => {
     const inviteCode = this.inviteCode || (await this.codes.ofActiveWallet());
     this.inviteCode ||= this.codes.chosen = inviteCode;

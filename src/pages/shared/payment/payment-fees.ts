@@ -22,7 +22,7 @@ export interface FeeSubject {
 }
 
 interface Fee {
-  /** The fee in the main asset's smallest unit. The balance must cover it, except for energy on Tron. */
+  /** The fee in the main asset's smallest unit. For tokens on Tron, `fundsError` asks for less. */
   readonly units: Signal<bigint>;
   /** Determines the fee for this payment, which the user then confirms. Throws if the chosen fee is too low. */
   settle(subject: FeeSubject): Promise<void>;
@@ -51,7 +51,10 @@ export interface FeeDraw {
 export interface FeeSpeed {
   readonly title: string;
   readonly time: string;
-  /** The price is divided by the first number and multiplied by the second: [10, 15] means 1.5 times the price. */
+  /**
+   * The gas price, or the tip if there is one, is divided by the first number and multiplied by the second: [10, 15]
+   * means 1.5 times as much.
+   */
   readonly multiples: readonly [divisor: bigint, multiplier: bigint];
 }
 
@@ -140,15 +143,13 @@ export class InternalFee implements Fee {
     private readonly draw: FeeDraw,
   ) {}
 
-  /**
-   * The minimum fee for the last remark. Some chains answer differently each time, and each answer could raise the fee.
-   */
+  /** The minimum fee for the last remark. It may differ from request to request, and each request could raise the fee. */
   private remarked?: { readonly text: string; readonly least: bigint };
 
   /** Whether the last request for the minimum fee has failed, or is still running. */
   readonly isUnanswered = signal(false);
 
-  /** Requests the minimum fee, once for simultaneous callers, because some chains answer differently each time. */
+  /** Requests the minimum fee, once for simultaneous callers, because it may differ from request to request. */
   readonly initialize = singleFlight(async () => {
     this.isUnanswered.set(true);
     const least = BigInt(await this.service.getTransferTransactionMinFee());
@@ -321,7 +322,10 @@ const ACTIVATION = 1_100_000n;
 export class TronFee implements Fee {
   readonly family = 'tron';
   private readonly isToken = signal(false);
-  /** Whether the receiver has none of the token yet, which doubles the energy; or, for TRX, no account yet. */
+  /**
+   * Whether the receiver has none of the token yet, which doubles the energy; or, for TRX, no account yet. Also true if
+   * the server does not answer.
+   */
   private readonly isNewReceiver = signal(false);
   readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());
   /** The sender's free bandwidth, as its price in sun. */

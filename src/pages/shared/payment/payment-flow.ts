@@ -263,7 +263,7 @@ export class PaymentFlow {
     return token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
   }
 
-  /** Updates the balances on all pages, which would otherwise show the old ones for half a minute. */
+  /** Updates the balances on all pages, which would otherwise show the old ones until the next refresh. */
   private publish(chain: string, address: string, read: Readonly<Record<string, string>>): void {
     const known = this.chains.getChainBalanceSubject(chain).value[address];
     if (known) this.chains.updateChainBalance(chain, address, { ...known, ...read });

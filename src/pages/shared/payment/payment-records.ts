@@ -73,7 +73,7 @@ export interface PayPasswordKey {
   readonly larkspirePasswordPublicKey: string;
 }
 
-/** A pay password that the sheet asks for, with the entered text and the result of its check. */
+/** A payer, with the entered pay password and the result of its check. */
 export interface PayPasswordCheckEntry extends PayPasswordKey {
   readonly status?: PAYSECRET_CHECK_RESULT;
   readonly paysecret?: string;

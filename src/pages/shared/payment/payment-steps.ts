@@ -60,7 +60,7 @@ export class PaymentStepsComponent extends PageBase {
 
   constructor() {
     super();
-    // The phone's back button also goes one step back before it closes the sheet.
+    // The phone's back button first returns to the details, and only then closes the sheet.
     const overlays = inject(OpenOverlays);
     effect((onCleanup) => {
       if (this.canStepBack) onCleanup(overlays.add({ kind: 'bottom-sheet', close: () => this.back() }));
