@@ -339,7 +339,7 @@ export const routes: Routes = [
   {
     path: '',
     canActivateChild: [beginAtSignIn],
-    // An unknown address ends at the sign-in page, whose guard sends the user on.
+    // An unknown address leads to the sign-in page, whose guard decides which page opens.
     children: [
       ...Object.entries(pages).map(([path, route]) => ({ path, ...route })),
       { path: '**', redirectTo: 'wallet/wallet-sign-in' satisfies PageAddress },

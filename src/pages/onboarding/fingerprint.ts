@@ -18,7 +18,7 @@ export const BiometricCode = {
 
 /** The plugin's refusals by code and text. The plugin's own texts are always English. The first match counts. */
 const REFUSALS: readonly [code: string, text: RegExp, meaning: number][] = [
-  ['4', /^Too many failed attempts$/, BiometricCode.again], // only the plugin gives up; the phone allows more attempts
+  ['4', /^Too many failed attempts$/, BiometricCode.again], // from the plugin: the phone may allow more attempts
   ['4', /./, BiometricCode.wait],
   ['2', /./, BiometricCode.off],
   ['10', /./, BiometricCode.again],

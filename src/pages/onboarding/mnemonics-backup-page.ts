@@ -77,7 +77,7 @@ export class MnemonicsBackupPage extends SecretPage {
     this.mnemonicArr = mnemonicArr;
   }
 
-  /** Goes on to the quiz. If the last word has not been on the screen yet, the page first scrolls to it. */
+  /** Goes on to the quiz. If the last word has not been on the screen yet, only scrolls to it. */
   protected confirmClick(): void {
     if (!this.isSeenWhole) {
       this.end().nativeElement.scrollIntoView({ block: 'end', behavior: 'smooth' });

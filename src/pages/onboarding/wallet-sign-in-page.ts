@@ -30,7 +30,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Lets the owner in by password or fingerprint. Other pages also use it to have the password confirmed. */
+/** Lets the owner in by password or fingerprint. "Application lock" also has the password confirmed here. */
 @Component({
   selector: 'w-wallet-sign-in-page',
   imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],
@@ -59,7 +59,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** If the page locks the app, forgets the data key, so that nobody who finds the locked phone can open the wallet. */
+  /** If the page locks the app, forgets the data key, which would otherwise stay in the memory of the locked phone. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -36,7 +36,7 @@ class TesselCloseWatcher extends EventTarget {
   get onclose() {
     return this.listener;
   }
-  /** As in browsers, a value that is no function removes the listener. */
+  /** A value that is no function removes the listener. */
   set onclose(listener) {
     this.listener = typeof listener === 'function' ? listener : null;
   }

@@ -1,6 +1,6 @@
 const PAGE_PROTOCOLS = ['http:', 'https:', 'file:', 'chrome-extension:'];
 
-/** Completes a relative address with that of the page or worker, or with "file:" where there is neither. */
+/** Completes a relative address with that of the page or worker, or else with "file:". */
 export function resolveUrl(address: string, base = pageAddress()): URL {
   return new URL(address, base);
 }

@@ -58,7 +58,7 @@ export class IpcDuplexChannel {
   private async pump(): Promise<void> {
     const { ipc, key, order } = this;
     try {
-      // The side that starts second has missed the first one's start event, so each sends back what it receives.
+      // The side that starts second may have missed the first one's start event, so each sends back what it receives.
       ipc.postMessage(await this.peer.promise);
       const reader = this.outgoing.stream.getReader();
       for (let step = await reader.read(); !step.done; step = await reader.read()) {

@@ -70,7 +70,7 @@ export class HomeAddWalletStep2Page extends PageBase {
     return [CREATING, importing];
   });
 
-  /** A second tap must not open a second page, which would make a second wallet. */
+  /** A second tap must not open a second page: the one-step page creates a wallet without asking. */
   protected readonly leave = singleFlight(async ({ path, type }: AddWalletWay) => {
     const { chain, symbol, notMainWalletKey } = this.data();
     try {
@@ -82,7 +82,7 @@ export class HomeAddWalletStep2Page extends PageBase {
     }
   });
 
-  /** The first unused name of TRX-1, TRX-2 … */
+  /** The first of the names TRX-1, TRX-2 … that no imported wallet has. */
   private async createWalletName(): Promise<string> {
     const { chain, symbol } = this.data();
     const prefix = chainTable[chain].walletName ?? symbol;

@@ -93,7 +93,6 @@ export class HomeOneStepCreateWalletPage extends PageBase {
       importPhrase: mnemonic,
       importType: 'mnemonic',
     });
-    // Read the stored wallet, because the wallet service may have given it another name.
     return this.walletStore.getNotMainWallet(notMainWalletKey, address);
   }
 

@@ -3,7 +3,7 @@ import type { DirectiveBase } from '#shell/framework/bases';
 import type { PageAddress } from '#shell/framework/navigation';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
-/** The chosen chain and way of adding a wallet, for the page that then adds it. */
+/** The chosen chain and way of adding a wallet, for the next page. */
 export interface NewWallet {
   readonly chain: string;
   readonly symbol: string;
@@ -12,7 +12,7 @@ export interface NewWallet {
   readonly walletName: string;
   /** How the wallet is imported; missing for a new one. */
   readonly type?: WalletImportType;
-  /** The page to open once the wallet exists. */
+  /** The page to which an import or a backup returns. */
   readonly backUrl: PageAddress;
 }
 

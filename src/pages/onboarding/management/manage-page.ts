@@ -29,7 +29,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The part of the wallet's record that the page shows, without secrets. */
+/** The stored data that the page shows, without secrets. */
 interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
   /** Missing for wallets of the identity, which have no password of their own. */
   readonly importType?: NotMainWallet['importType'];

@@ -29,7 +29,7 @@ export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInf
   };
 }
 
-/** A name without accents and invisible characters, and with one sign for letters that look alike. */
+/** A name without accents, blanks and invisible characters, and with "l" for the signs that look like it. */
 const bareName = (name: string): string =>
   name
     .normalize('NFKD')

@@ -57,7 +57,7 @@ export class EntityListComponent {
   protected readonly inputKeyword = new FormControl('', { nonNullable: true });
   private readonly keyword = signal('');
   protected readonly openFactoryId = signal<string | undefined>(undefined);
-  /** The address whose list is shown. */
+  /** The chain and the address whose list is shown. */
   private shownOwner?: string;
   /** Whether to reload the list once if a page brings nothing new: new collections may have shifted the pages. */
   private mayReload = true;

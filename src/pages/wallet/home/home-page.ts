@@ -50,7 +50,7 @@ interface WalletView {
   readonly wallet: ActiveWallet;
   readonly assets: readonly ChainAddressAsset[];
   readonly isFreezed: boolean;
-  /** Whether the wallet's phrase was never confirmed. */
+  /** Whether the user still has to back the wallet up. */
   readonly skipBackup: boolean;
 }
 
