@@ -13,7 +13,7 @@ export class BlockNotes {
   readonly sent = new Map<string, number>();
   /** Two keys for each transaction that has a subject: `aboutKey` with and without the transaction's type. */
   private readonly about = new Map<string, true>();
-  /** The entries that the block's statistics will have: one for each asset and type of transaction. */
+  /** The entries that the block's statistics may get: one for each asset and type of transaction. */
   readonly statistics = new Map<string, true>();
   /** How balances have changed so far, without rewards, by account and then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();

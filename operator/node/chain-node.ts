@@ -246,7 +246,7 @@ export class ChainNode implements ChainSteps {
     loop.checkStatistics();
   }
 
-  /** The checks of `tryNext` that need neither the blobs nor a proof of work. Other classes call it inside `ahead`. */
+  /** The first checks of `tryNext`, which need no blobs. Other classes call it inside `ahead`. */
   async admit(transaction: Transaction): Promise<void> {
     await this.passage.admit(transaction, this.height + 1);
     await this.generator.checkRoom(encodeOnce(transaction).length, transaction.getBlobSize());

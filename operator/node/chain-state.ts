@@ -80,7 +80,7 @@ export interface PossessionRow {
   readonly frozenUntil?: number;
   /** For a location name, the name above it; for an entity, its factory. */
   readonly parent?: string;
-  /** Fields that only one kind has, mostly in the form in which the host answers the chain core. */
+  /** Fields that only some kinds have, mostly in the form in which the host answers the chain core. */
   readonly details: Readonly<Record<string, unknown>>;
 }
 
@@ -308,7 +308,7 @@ export class ChainState {
 
   /** Undoes the last block. Throws if the block is too old: the rows from before it are no longer stored. */
   restore(height: number): void {
-    // Every block changes an account, because it pays its forger. Without a stored change, the block is too old.
+    // Every block changes its forger's account. Without a stored change, the block is too old.
     if (!this.accounts.hasChanged(height)) throw new RangeError(`Block ${height} is final`);
     for (const table of this.tables) table.restore(height);
   }

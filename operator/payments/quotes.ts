@@ -2,7 +2,7 @@ import type { Device } from '../devices';
 import { Refusal } from '../routes';
 import type { Store } from '../store';
 
-/** The last prices that each device got. Its next order uses these prices, or is refused. */
+/** The last prices that each device got. Its next mint or swap uses these prices, or is refused. */
 export class Quotes {
   constructor(private readonly store: Store) {}
 
@@ -15,7 +15,7 @@ export class Quotes {
   }
 }
 
-/** The refusal of an order whose quoted prices no longer hold. */
+/** The refusal of an order whose prices or terms no longer hold. */
 export function outdated(): Refusal {
   return new Refusal('Data has been updated, please resubmit');
 }

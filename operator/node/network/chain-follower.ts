@@ -32,8 +32,8 @@ const MOST_FAILURES = 5;
 const REPORTED_AGAIN_AFTER = 10 * 60_000;
 
 /**
- * Keeps a node's chain in step with the chains of its peers. While it fetches blocks, the node goes on. Blocks that
- * replace the node's own are added in one step, which is undone if one of them turns out to be wrong.
+ * Keeps a node's chain in step with the chains of its peers. The node accepts transactions while it fetches blocks.
+ * Blocks that replace the node's own are added in one step, which is undone if one of them turns out to be wrong.
  */
 export class ChainFollower {
   /** The last block that each peer has announced, until it is handled. */
@@ -51,8 +51,8 @@ export class ChainFollower {
   ) {}
 
   /**
-   * While this is true, the node makes no blocks. So it is true only as long as new blocks arrive: a peer that
-   * announces blocks but sends none must not stop the node.
+   * While this is true, `NodeNetwork.forge` makes no blocks. So it is true only as long as new blocks arrive: a peer
+   * that announces blocks but sends none must not stop the node.
    */
   get isCatchingUp(): boolean {
     return !!this.download && Date.now() - this.download.lastProgress < STALLED;

@@ -83,7 +83,7 @@ export class CommonBlockVerify {
     if (!this.config.generation.delegates) this.verifyLimit('block size', size, this.config.maxBlockSize);
   }
 
-  /** Checks the size of a block's blobs on the home chain. Elsewhere, only the node that makes the block does so. */
+  /** Checks only blocks of the home chain. */
   verifyBlockBlobSize({ blobSize }: Pick<BlockModel, 'blobSize'>): void {
     if (!this.config.generation.delegates)
       this.verifyLimit('block blob size', blobSize, this.config.maxBlockBlobSize);

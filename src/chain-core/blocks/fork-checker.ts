@@ -16,7 +16,7 @@ export enum BlockPlot {
   FORK = 'FORK',
   /** Accepts the block: it belongs to the node's chain, or continues it. */
   MERGE = 'MERGE',
-  /** Can't decide by these two blocks: they have the same height, but different parents. Earlier blocks decide. */
+  /** Undecided: the blocks have the same height, but different parents. All blocks since the fork are compared. */
   PUZZLED = 'PUZZLED',
 }
 

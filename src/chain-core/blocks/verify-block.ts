@@ -10,7 +10,10 @@ import { compareField, ensureSame } from './chain-comparer';
 import { Payload } from './payload';
 import { mismatch } from './wordings';
 
-/** Checks a block without the state of the chain. Except in a genesis block, the replay checks the transactions. */
+/**
+ * Checks a block without the state of the chain. On chains with delegates, also checks the transactions of a genesis
+ * block.
+ */
 @Injectable('verifyBlockCore', { dependencies: ['config', BaseHelper, TransactionCore, CommonBlockVerify] })
 export class VerifyBlockCore {
   constructor(
