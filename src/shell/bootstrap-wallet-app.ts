@@ -67,7 +67,7 @@ export async function bootstrapWalletApp(
   return app;
 }
 
-/** Lets the app draw behind the phone's bars, again at every return: the system may have reset them. */
+/** Lets the app draw behind the phone's bars, and checks that again at every return. */
 async function keepBarsClear({ environment, defaultNavigationBarColor }: BootstrapConfig): Promise<void> {
   const { TRANSPARENT, WHITE } = NavigationBarColor;
   const isWhite = defaultNavigationBarColor !== undefined || environment.TESSEL_APP;

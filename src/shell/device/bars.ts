@@ -62,7 +62,7 @@ export const NavigationBarColor = { TRANSPARENT: '#00000000', WHITE: '#ffffff', 
 
 const navigationBar$ = new BehaviorSubject(NavigationBarColor.TRANSPARENT);
 
-/** The app draws under Android's navigation bar, so the bar's colour is that of a strip at the bottom of the page. */
+/** Where the app draws under Android's navigation bar, the bar has the colour of a strip at the bottom of the page. */
 export const NavigationBarPlugin = {
   getNavigationBarColorChange$: async (): Promise<BehaviorSubject<string>> => navigationBar$,
   getNavigationBarColor: async (): Promise<string> => navigationBar$.value,

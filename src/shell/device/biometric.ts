@@ -10,12 +10,13 @@ import type {
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
 /**
- * Makes a text readable only with the fingerprints that the phone knows when the text is stored. This is a copy of the
- * plugin's constant, because an import would add the plugin's code to the first page.
+ * Makes a text readable only with the fingerprints that the phone knows when the text is stored. If an Android phone
+ * refuses such a key, the plugin makes one that later fingerprints can use, too. This is a copy of the plugin's
+ * constant, because an import would add the plugin's code to the first page.
  */
 export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 
-/** Stores texts in the Keystore of Android or the Keychain of iOS. Reading a missing text fails. */
+/** Stores texts under the protection of Android's Keystore or the iPhone's Keychain. Reading a missing text fails. */
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
   /** @param options.accessControl lets only `getSecureData` read the text, which asks for the fingerprint */

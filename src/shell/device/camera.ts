@@ -108,7 +108,7 @@ export const BarcodeScannerPlugin = {
     opened?.video.remove();
   },
 
-  /** Whether the app may use the camera. With `force`, the user is asked if they have not decided yet. */
+  /** Whether the app may use the camera. With `force`, the user is asked unless they have refused for good. */
   async checkCameraPermission(force = false, refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const state = await cameraPermission();
     if (state === 'granted') return true;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
-/** The calls that the phone's plugins have received. */
+/** The calls of the phone's plugins that `ask` has recorded. */
 const asked: unknown[] = [];
 /** The short messages that were shown. The tested functions do not wait for them, so tests have to. */
 const toasts: object[] = [];

@@ -12,7 +12,7 @@ export interface BackButtonOptions {
   onWillExit?: () => unknown;
 }
 
-/** The phone's back button: closes the top overlay, else goes back a page, else leaves the app at the second press. */
+/** Handles the phone's back button, which closes the top overlay, goes back a page, or leaves the app. */
 @Injectable({ providedIn: 'root' })
 export class BackButtonService {
   private readonly nav = inject(NavController);

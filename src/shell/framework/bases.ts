@@ -66,7 +66,7 @@ export abstract class PipeBase {
 export abstract class DirectiveBase {
   static readonly State = State;
   static readonly States = States;
-  /** Runs before `OnInit`, once all fields have their values. */
+  /** Runs before `OnInit`, when inputs and query parameters have their values. */
   static readonly OnConstructor = hookDecorator('ngOnConstructor');
   static readonly OnChanges = hookDecorator('ngOnChanges');
   static readonly OnInit = hookDecorator('ngOnInit');
@@ -252,7 +252,7 @@ export abstract class ComponentBase extends DirectiveBase {
 
 export type PauseReason = 'app' | 'nav';
 
-/** A page of the navigation, or one shown in a sheet or a dialog. */
+/** A page, or a page-like part of the screen, such as the content of a tab, a sheet or a dialog. */
 @Directive()
 export abstract class PageBase extends ComponentBase {
   /** Runs when the phone is idle, at the latest when the page has slid in. */

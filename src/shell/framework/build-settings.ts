@@ -43,7 +43,7 @@ const ownOrigin: ServerSettings = {
 
 /**
  * The servers of a release. Replace all values with `.example` in this file before you pack one; the build lists those
- * that are left. Apart from pictures and the captcha, the app connects to no other hosts.
+ * that are left. Apart from pictures and the captcha, the app connects to no other hosts, except on Tessel.
  */
 const released: ServerSettings = {
   api: 'https://api.ravelin.example',

@@ -6,7 +6,7 @@ declare const APP_CHANNEL: string | undefined;
 
 /** Which build is running, its version, and where its servers are. One instance serves the whole app. */
 export class AppEnvironment {
-  /** The most fraction digits with which pages show balances and take amounts. */
+  /** The most fraction digits that `ChainRegistry.getMaxDecimalsRangeAmount` keeps. */
   readonly maxDecimals = 8;
   readonly storybook = 'storybook' in (globalThis.navigator ?? {});
   readonly development: boolean;

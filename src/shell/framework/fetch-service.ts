@@ -27,7 +27,7 @@ export class FetchError extends Error {
   constructor(
     readonly errorMessage: string,
     readonly code?: number,
-    /** The operator's refusal. If it is missing, the result of the request is unknown: a payment may have been made. */
+    /** The operator's refusal. If it is missing, the request may have succeeded: a payment may have been made. */
     readonly reply?: ApiEnvelope,
   ) {
     super(errorMessage);
@@ -64,8 +64,8 @@ export type RequestHeaders = Record<string, string> | (() => Promise<Record<stri
 const TIMEOUT_MS = 10_000;
 
 /**
- * The JSON client for the operator's services. If a request fails, throws a `FetchError`, or the parser's own error if
- * the reply is not JSON.
+ * The JSON client for the operator's services. Throws a `FetchError` if the operator refuses or does not answer, and
+ * the parser's own error if the reply is not JSON.
  */
 @Injectable({ providedIn: 'root' })
 export class FetchService {

@@ -11,7 +11,8 @@ export interface NavHistoryEntry {
 }
 
 /**
- * The stack of pages, in step with the browser's history. Users can go forward to the entries after the current one.
+ * The stack of pages, in step with the browser's history. The entries after the current one are for the browser's
+ * "forward" button.
  */
 export class NavHistory {
   entries: readonly NavHistoryEntry[] = [];

@@ -204,7 +204,7 @@ export class NavController {
     return this.open(address, {}, true, NEW_ROOT);
   }
 
-  /** Closes the top overlay, or else goes back one page. */
+  /** Closes the top overlay if that allows it. Without an overlay, goes back one page. */
   back(): NavBackResult {
     if (this.locked || this.returning) {
       void this.obstacle!.then(() => this.back());
