@@ -1,5 +1,8 @@
-import { expect, test, type Page } from '@playwright/test';
+import { chromium, expect, test, type Page } from '@playwright/test';
 import type { IDBPDatabase } from 'idb';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { findChromium } from '../tools/chromium';
 import { enterPassword, signIn, switchLock } from './support/locked-wallet';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, replaceAddress } from './support/new-wallet';
 import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
@@ -136,6 +139,41 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await signIn(stolen);
   await switchLock(stolen, false);
   expect(await readStoredPhrase(stolen)).toBe(phrase); // without the lock, the browser's profile is all it takes
+});
+
+test('the browser does not write a typed phrase or a visible password to its files', async ({
+  baseURL,
+}, testInfo) => {
+  const profile = testInfo.outputPath('profile');
+  const context = await chromium.launchPersistentContext(profile, {
+    baseURL,
+    executablePath: findChromium(),
+  });
+  const read = (name: string): Buffer => {
+    try {
+      return readFileSync(join(profile, name));
+    } catch {
+      return Buffer.of(); // a folder, or a file that the browser has just deleted
+    }
+  };
+  const isInFiles = (text: string) =>
+    readdirSync(profile, { recursive: true, encoding: 'utf8' })
+      .map(read)
+      .some((content) => content.includes(text) || content.includes(text, 0, 'utf16le'));
+  const [page] = context.pages();
+  await page.goto('/');
+  await page.locator('w-mnemonic-page footer button').last().click();
+  const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
+  await page.locator('textarea').fill(phrase);
+  await page.locator('w-input-hidden-icon-swap').first().click();
+  await fillWalletForm(page);
+  // Browsers store what users have typed, to restore the tab later. Wait until they have stored another field.
+  const name = page.locator('w-wallet-form input').first();
+  await name.evaluate((field) => field.setAttribute('autocomplete', 'on'));
+  await name.fill('Stored name');
+  await expect.poll(() => isInFiles('Stored name')).toBe(true);
+  expect([phrase, PASSWORD].filter(isInFiles)).toEqual([]);
+  await context.close();
 });
 
 test('never offers a forged address for receiving payments', async ({ page }) => {

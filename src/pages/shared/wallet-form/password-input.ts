@@ -3,7 +3,10 @@ import { ReactiveFormsModule, type FormControl } from '@angular/forms';
 import { ComponentBase } from '#shell/framework/bases';
 import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
 
-/** A password field with a button that shows the text. */
+/**
+ * A password field with a button that shows the text. While the text is shown, `autocomplete="off"` keeps browsers from
+ * storing it on the disk to restore the tab later.
+ */
 @Component({
   selector: 'w-password-input',
   imports: [InputHiddenIconSwapComponent, ReactiveFormsModule],
@@ -14,7 +17,7 @@ import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
       autocorrect="off"
       spellcheck="false"
       [type]="showPwd ? 'text' : 'password'"
-      [autocomplete]="autocomplete()"
+      [autocomplete]="showPwd ? 'off' : autocomplete()"
       [formControl]="control()"
       [placeholder]="placeholder()"
     />
