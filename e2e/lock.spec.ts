@@ -20,6 +20,7 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
   await page.getByText('Application lock').click();
   await expect(page.locator('w-application-lock')).toBeVisible();
 
+  await leaveFor(page, -5_000); // the device corrects its clock
   await leaveFor(page, 59_000); // test builds lock after a minute
   await page.waitForTimeout(500);
   await expect(signIn).toHaveCount(0);

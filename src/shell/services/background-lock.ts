@@ -38,7 +38,8 @@ export class BackgroundLock {
       const now = readClocks();
       const absences = now.map((time, clock) => time - seen[clock]!);
       seen = now;
-      if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
+      // A long step back counts, too, because it could hide an absence. Devices correct their clocks by some seconds.
+      if (absences.some((absence) => Math.abs(absence) >= this.longestAbsence)) void this.lock();
     };
     // If a laptop sleeps with the app in front, browsers report no absence. But timers stop.
     if (!onPhone) setInterval(() => document.hidden || look(), TICK_MS);
