@@ -49,7 +49,8 @@ export class WalletSignInGuard implements CanActivate {
     // A page can ask for the password even if the lock is off.
     if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
     const isRestart = this.languageWasChanged();
-    await this.walletStore.lock.takeOver(isRestart);
+    if (isRestart) await this.walletStore.lock.takeOver(window.name);
+    window.name = '';
     const isFree = this.environment.development || isRestart;
     if (isFree && !(await this.walletStore.lock.isClosed()))
       return this.router.parseUrl('wallet/tabs' satisfies PageAddress);

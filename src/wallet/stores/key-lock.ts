@@ -13,7 +13,10 @@ export interface LockedKey {
   readonly digest: string;
   /** The key as hex text, encrypted with each password that opens it: several until a change of password ends. */
   readonly locks: readonly string[];
-  /** The unencrypted key as hex text, only during a restart after which the app doesn't ask for the password. */
+  /**
+   * The unencrypted key, if an earlier release was killed during a change of language. The next sign-in by password
+   * deletes it.
+   */
   readonly handover?: string;
   /** The number of this format; the first format has none. A release that changes the format raises the number. */
   readonly version?: number;
@@ -154,19 +157,10 @@ export class KeyLock implements DataKey {
     this.opening.reject(reason);
   }
 
-  /** Stores the unencrypted key for a restart after which the app doesn't ask for the password. */
-  async handOver(key: Uint8Array): Promise<void> {
-    const stored = await this.storedFormOf(key);
-    if (isLocked(stored)) await this.replace({ ...stored, handover: bytesToHex(key) });
-  }
-
-  /** To be called at every start. Deletes the key that `handOver` stored, and opens it if this restart was expected. */
-  async takeOver(isExpected: boolean): Promise<void> {
+  /** Opens the key with the text from `WalletLock.handOver`. Any other text has no effect. */
+  async takeOver(text: string): Promise<void> {
     const stored = await this.stored().catch(() => undefined);
-    if (!isLocked(stored) || !stored.handover) return;
-    const { handover, ...locked } = stored;
-    await this.replace(locked);
-    if (isExpected) await this.accept(stored, handover);
+    if (isLocked(stored)) await this.accept(stored, text);
   }
 
   /**

@@ -148,7 +148,6 @@ describe.each(Object.entries(devices))('%s', (_device, makeDevice) => {
       const known = await passwordsThat((typed) => start().verifyWalletPassword({ password }, typed));
       const opening = await passwordsThat(async (typed) => {
         const next = start(device());
-        await next.lock.takeOver(false);
         return (await next.lock.signIn(typed)) && (await next.getWalleterInfo())!.mnemonic === PHRASE;
       });
       expect(opening).toEqual(known);
@@ -268,9 +267,9 @@ it('signing in with the old password while another window changes it does not br
   expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(['new']);
 });
 
-it.each<[name: string, restart: (store: WalletDataStorage) => Promise<unknown>]>([
+it.each<[name: string, restart: (store: WalletDataStorage, key: string) => Promise<unknown>]>([
   ['begins', (store) => store.lock.handOver()],
-  ['ends', (store) => store.lock.takeOver(true)],
+  ['ends', (store, key) => store.lock.takeOver(key)],
 ])(
   'a restart that %s while another window changes the password does not bring the old one back',
   async (_, restart) => {
@@ -278,10 +277,10 @@ it.each<[name: string, restart: (store: WalletDataStorage) => Promise<unknown>]>
     const keys = new BrowserKeyStore();
     const [store, other] = [start(keys), start()];
     for (const window of [store, other]) await window.lock.signIn('old');
-    await store.lock.handOver();
+    const key = await store.lock.handOver();
     const write = keys.write.bind(keys);
     keys.write = (...args) => sleep(100).then(() => write(...args));
-    await Promise.all([restart(store), other.updateWalleterInfo({ password: 'new' })]);
+    await Promise.all([restart(store, key), other.updateWalleterInfo({ password: 'new' })]);
     expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(['new']);
   },
 );
@@ -499,17 +498,26 @@ describe('a new wallet', () => {
   });
 });
 
-it('only the first restart after a change of language opens the key without the password', async () => {
+it('a restart in another language opens the key without the password, and never stores it unencrypted', async () => {
   const store = start();
   await create(store, ON);
-  await store.lock.handOver();
+  const keys = new BrowserKeyStore();
+  const stored = await keys.read('wallet-data');
+  const key = await store.lock.handOver();
+  expect(await keys.read('wallet-data')).toEqual(stored);
   const next = start();
-  await next.lock.takeOver(true);
+  await next.lock.takeOver('0'.repeat(64));
+  expect(await next.lock.isClosed()).toBe(true);
+  await next.lock.takeOver(key);
   expect((await next.getWalleterInfo())?.mnemonic).toBe(PHRASE);
-  expect(await isOpenToThief()).toBe(false);
-  const later = start();
-  await later.lock.takeOver(true);
-  expect(await later.lock.isClosed()).toBe(true);
+  expect(await start().lock.isClosed()).toBe(true);
+
+  // An earlier release stored the key during such a restart, and was killed.
+  const left = { ...JSON.parse(toText(stored!)), handover: key };
+  await keys.write('wallet-data', toBytes(JSON.stringify(left)));
+  expect(await start().lock.signIn('old')).toBe(true);
+  expect(toText((await keys.read('wallet-data'))!)).not.toContain(key);
+  expect(await passwordsThat((typed) => start().lock.signIn(typed))).toEqual(['old']);
 });
 
 describe('a fingerprint', () => {

@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { tellsSecret } from '#shell/framework/form-validators';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { isLocked, type KeyLock, type LockedKey, type StoredKey } from './key-lock';
@@ -169,20 +170,23 @@ export class WalletLock {
     this.key.abandon(new Error('The wallet is being deleted'));
   }
 
-  /** To be called before a restart after which the app doesn't ask for the password. */
-  async handOver(): Promise<void> {
+  /**
+   * Returns the unencrypted data key, with which `takeOver` opens the wallet after a restart. Keep it only in memory:
+   * on the disk, browsers may keep even deleted data for days.
+   */
+  async handOver(): Promise<string> {
     const key = await this.key.read(); // may wait for the owner
-    if (key) await inTurn(() => this.key.handOver(key));
+    return key ? bytesToHex(key) : '';
   }
 
-  /** To be called at every start. `isExpected` tells whether the app has restarted after `handOver`. */
-  takeOver(isExpected: boolean): Promise<void> {
-    return inTurn(() => this.key.takeOver(isExpected));
+  takeOver(text: string): Promise<void> {
+    return this.key.takeOver(text);
   }
 }
 
-/** Whether exactly one password opens the key. */
-const isSettled = (stored: StoredKey | undefined) => isLocked(stored) && stored.locks.length === 1;
+/** Whether exactly one password opens the key, and nothing else. */
+const isSettled = (stored: StoredKey | undefined) =>
+  isLocked(stored) && stored.locks.length === 1 && !stored.handover;
 
 /** Whether one hash is a copy of the other. Separate hashes of the same password differ in their salt. */
 export const isSameHash = (a: PasswordHash | undefined, b: PasswordHash | undefined): boolean =>

@@ -77,8 +77,12 @@ export class MimeLanguagePage extends PageBase {
     void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
     sessionStorage.setItem('SELECT_LANGUAGE', '1');
     const { lock } = this.injectorForceGet(WalletDataStorageService);
-    // Without the key, the restart asks for the password.
-    await lock.handOver().catch((error: unknown) => this.console.error(error));
+    // The tab's name passes the key to the restarted app, and is kept only in memory. Without the key, the app asks for
+    // the password.
+    await lock.handOver().then(
+      (key) => (window.name = key),
+      (error: unknown) => this.console.error(error),
+    );
     await takeBackSecret(); // the restart also ends the timer that does this
     if (!tessel) return location.assign('/');
     await sleep(500);
