@@ -64,10 +64,7 @@ export class KeyLock implements DataKey {
     }
   }
 
-  async create(): Promise<Uint8Array> {
-    // Overwrite a locked key that a deleted wallet left behind: its password may be forgotten.
-    const left = await this.store.read(this.alias).catch(() => undefined);
-    if (left && !isBare(left)) await this.store.write(this.alias, randomBytes(32));
+  create(): Promise<Uint8Array> {
     return this.store.create(this.alias);
   }
 

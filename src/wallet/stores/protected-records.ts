@@ -136,9 +136,7 @@ export class RecordProtection {
   }
 
   private async keyForWriting(): Promise<Uint8Array> {
-    // A deleted wallet has left this locked key behind: nobody will open it.
-    const isLeft = (await this.key.isClosed()) && !(await this.holdsSecrets());
-    const key = isLeft ? undefined : await this.key.read().catch(() => undefined);
+    const key = await this.key.read().catch(() => undefined);
     if (key) return key;
     if (!(await this.holdsSecrets())) return this.key.create();
     // Another writer may have created the key meanwhile, and encrypted secrets with it.

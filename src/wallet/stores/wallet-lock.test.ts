@@ -482,6 +482,24 @@ describe('a new wallet', () => {
     },
   );
 
+  it('keeps its data key if another window still imports into the deleted wallet', async () => {
+    const [store, other] = [start(), start()];
+    await make(store, true);
+    await other.lock.signIn('old');
+    await store.clearAll();
+    const { write } = Database.prototype;
+    vi.spyOn(Database.prototype, 'write').mockImplementation(async function (this: Database, ...args) {
+      const imported = { ...active, importPhrase: 'its key' } as NotMainWallet;
+      const isCreation = args[0].length === 4; // the records of a new wallet are in four tables
+      if (isCreation) await soon(other.updateNotMainWallet('Tron-TRX', imported));
+      return write.apply(this, args);
+    } as typeof write);
+    await make(store, true);
+    const next = start();
+    expect(await next.lock.signIn('old')).toBe(true);
+    expect((await next.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+  });
+
   it('can have the lock on from the start, also after another wallet was deleted', async () => {
     const store = start();
     await make(store, true);
