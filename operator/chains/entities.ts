@@ -30,8 +30,8 @@ export interface EntityRegister {
   /** When the entity was issued, and when it was last sent to its owner, in milliseconds since 1970. */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**
-   * Issues entities of the operator's own factory, unless the chain has them already. Names consist of lower-case
-   * letters and digits.
+   * Issues entities of the operator's own factory, or none if the chain already has the first of them. Names consist of
+   * lower-case letters and digits.
    */
   issue(owner: string, names: readonly string[]): Promise<void>;
 }

@@ -18,7 +18,7 @@ const QUOTED = `"[^"]*"|'[^']*'`;
 const FLAG = new RegExp(`(?:${QUOTED}|\\S)+`, 'g');
 const NAME_AND_VALUE = new RegExp(`^((?:${QUOTED}|[^=])*)=?(.*)$`, 's');
 
-/** Parses flags such as "a b=2 c='x y'", and calls back when a registered flag is switched on or off. */
+/** Parses flags such as "a b=2 c='x y'", and calls back each time a registered flag is set. */
 @Injectable('flagsHelper', { dependencies: [ModuleStroge, 'flagParamStack'] })
 export class flagsHelper {
   private _applyedFlagMap: FlagMap = new Map();
@@ -126,7 +126,8 @@ export class flagsHelper {
   }
 
   /**
-   * Builds the class each time the flag is switched on. The class can inject the flag's value by the key `FLAG_VALUE`.
+   * Builds the class each time the flag is set to anything but false, even if it was on before. The class can inject
+   * the flag's value by the key `FLAG_VALUE`.
    */
   registerInjectionFlag(name: string, target: Class, type: FlagType = 'boolean'): void {
     this.register('injection', name, type, (value) => {

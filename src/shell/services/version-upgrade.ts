@@ -55,7 +55,7 @@ export class VersionUpgradeService {
     waitClose: this.firstOffer.promise,
   };
 
-  /** Offers a newer version. Returns false if there is none, and throws if the check fails. */
+  /** Offers a newer version. Returns false if there is none to offer, and throws if the check fails. */
   readonly offerUpgrade = singleFlight(async (): Promise<boolean> => {
     let closed: Promise<unknown> | undefined;
     try {
