@@ -241,9 +241,11 @@ test('restarts in the chosen language, without asking for the password this time
   await openPhrase(page);
   await page.getByRole('button', { name: 'Copy The Mnemonic' }).click();
   await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
-  await page.goBack();
-  await page.goBack();
-  await page.goBack();
+  // The phrase leaves the clipboard at the first tap after any restart.
+  await page.reload();
+  await signIn(page);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('');
+
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Language' }).click();
   await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
@@ -251,7 +253,6 @@ test('restarts in the chosen language, without asking for the password this time
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hant');
   await expect(home(page)).toContainText('此錢包尚未備份');
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('');
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
 });

@@ -63,4 +63,23 @@ test('keeps what it shows when the server fails, and shows nothing of another wa
   await expect(shown(page)).toContainText('in time');
   await page.waitForTimeout(3500);
   await expect(shown(page)).not.toContainText('too late');
+
+  // If the rest of a short list cannot be loaded, only the user repeats the request.
+  await page.setViewportSize({ width: 390, height: 1900 });
+  let failures = 0;
+  await page.route('**/center/dpSet/**', async (route) => {
+    const { page: part } = route.request().postDataJSON() as { page: number };
+    const response = await route.fetch(); // takes long enough for the spinner to be drawn
+    const json = (await response.json()) as { result: object };
+    if (part === 1)
+      return route.fulfill({ response, json: { ...json, result: { ...json.result, hasMore: true } } });
+    failures++;
+    return route.abort();
+  });
+  await shown(page)
+    .getByRole('button', { name: /^in time/ })
+    .click();
+  await expect(failure).toBeVisible();
+  await page.waitForTimeout(1000);
+  expect(failures).toBe(1);
 });

@@ -122,6 +122,22 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await enterPassword(page, PASSWORD);
   await expect.poll(() => readClipboard(page)).toBe('');
   await expect(lock).toHaveCount(0);
+  await page.goBack();
+  await page.goBack();
+
+  // After a laptop's sleep, the phrase is still open below the lock. The owner signs in and leaves at once.
+  await openPhrase(page);
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 61_000;
+  });
+  await expect(lock).toBeVisible();
+  await enterPassword(page, PASSWORD);
+  await setHidden(page, true);
+  await expect(lock).toHaveCount(0);
+  await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
+  await setHidden(page, false);
+  await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
   await page.close();
 
   const stolen = await context.newPage();

@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import type { Routes } from '@angular/router';
+import { takeBackSecret } from '#shell/device/clipboard';
 import { ToastPlugin } from '#shell/device/feedback';
 import { BackButtonService } from '#shell/framework/back-button';
 import { ComponentBase } from '#shell/framework/bases';
@@ -21,6 +22,7 @@ export class AppComponent extends ComponentBase {
       onWillExit: () => ToastPlugin.show($localize`:@@shell.exitHint:Tap again to exit`, 'short'),
     });
     void inject(BackgroundLock).watch();
+    void takeBackSecret(); // a restart has ended the timer that does this
   }
 
   /** Maximises the app's window on the Tessel platform. Ondrel is the platform's plugin kit. */

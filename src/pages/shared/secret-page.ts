@@ -1,6 +1,6 @@
 import { Directive } from '@angular/core';
 import { hideFromSwitcher } from '#shell/device/bars';
-import { PageBase, type PauseReason } from '#shell/framework/bases';
+import { PageBase } from '#shell/framework/bases';
 import { NavBackResult } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
 
@@ -26,17 +26,26 @@ export abstract class SecretPage extends PageBase {
     this.showInSwitcher();
   }
 
-  @PageBase.OnPause()
-  protected cover(reasons: ReadonlySet<PauseReason>): void {
-    if (!reasons.has('app')) return;
+  /**
+   * Covers the page when it is on top in the background. A page below the lock gets there if the owner leaves the app
+   * right after entering the password.
+   */
+  @PageBase.OnInit()
+  protected coverInBackground(): void {
+    this.takeUntilDestroy(this.pauseReasons$).subscribe((reasons) => {
+      if (reasons.size === 0) this.uncover();
+      else if (!reasons.has('nav')) this.cover();
+    });
+  }
+
+  private cover(): void {
     this.hostElement.style.visibility = 'hidden';
-    if (this.isOnlyCopy()) return;
+    if (this.isOnlyCopy() || this.isLeaving) return;
     this.injector.get(OpenOverlays).closeAll(); // otherwise, `back` would only close the top one
     this.isLeaving = this.nav.back() === NavBackResult.wentBack;
   }
 
-  @PageBase.OnResume()
-  protected uncover(): void {
+  private uncover(): void {
     if (!this.isLeaving) this.hostElement.style.visibility = '';
   }
 }

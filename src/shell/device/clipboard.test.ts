@@ -24,6 +24,12 @@ beforeEach(() => {
     throw new Error('NotAllowedError');
   };
   vi.stubGlobal('navigator', { clipboard: { writeText }, userActivation });
+  const marks = new Map<string, string>();
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => marks.get(key) ?? null,
+    setItem: (key: string, value: string) => void marks.set(key, value),
+    removeItem: (key: string) => void marks.delete(key),
+  });
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page));

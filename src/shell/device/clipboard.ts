@@ -6,15 +6,18 @@ import { onPhone } from './phone';
  */
 const SECRET_MS = 60_000;
 
-let holdsSecret = false;
+/** Marks that the clipboard holds a secret. The mark is in the session storage, so that it survives a restart. */
+const SECRET_MARK = 'SECRET_IN_CLIPBOARD';
+
 let expiry: ReturnType<typeof setTimeout> | undefined;
 
 /** Copies a text. Fails if the system refuses. */
 export async function copyText(text: string, isSecret = false): Promise<void> {
   await write(text);
-  holdsSecret = isSecret;
   clearTimeout(expiry);
-  if (isSecret) expiry = setTimeout(() => void takeBackSecret(), SECRET_MS);
+  if (!isSecret) return sessionStorage.removeItem(SECRET_MARK);
+  sessionStorage.setItem(SECRET_MARK, 'true');
+  expiry = setTimeout(() => void takeBackSecret(), SECRET_MS);
 }
 
 /**
@@ -22,13 +25,12 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
  * next tap.
  */
 export async function takeBackSecret(): Promise<void> {
-  if (!holdsSecret) return;
+  if (sessionStorage.getItem(SECRET_MARK) === null) return;
   // Without a recent tap, browsers refuse to write, or ask the user for a permission.
   if (onPhone || navigator.userActivation?.isActive !== false) {
     try {
       await write('');
-      holdsSecret = false;
-      return;
+      return sessionStorage.removeItem(SECRET_MARK);
     } catch {
       // The next tap tries again.
     }

@@ -1,4 +1,3 @@
-import { takeBackSecret } from '#shell/device/clipboard';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { sleep } from '#toolkit/deferred';
@@ -43,7 +42,5 @@ async function offerRestart(dialogs: StandardDialogs): Promise<void> {
     bodyMessage: $localize`:@@shell.restartText:This page can only be opened after a restart.`,
     confirmText: $localize`:@@shell.restart:Restart`,
   });
-  if (!isAccepted) return;
-  await takeBackSecret(); // the restart also ends the timer that does this
-  location.reload();
+  if (isAccepted) location.reload();
 }

@@ -1,5 +1,4 @@
 import { Component, inject, LOCALE_ID } from '@angular/core';
-import { takeBackSecret } from '#shell/device/clipboard';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
@@ -83,7 +82,6 @@ export class MimeLanguagePage extends PageBase {
       (key) => (window.name = key),
       (error: unknown) => this.console.error(error),
     );
-    await takeBackSecret(); // the restart also ends the timer that does this
     if (!tessel) return location.assign('/');
     await sleep(500);
     await tessel.restart();
