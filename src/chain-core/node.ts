@@ -71,7 +71,10 @@ const hostServices = {
   patchInstaller: PatchInstaller,
   transactionLogicVerifier: TransactionLogicVerifierCore,
   complexTransactionLogicHelper: ComplexTransactionLogicHelper,
-  /** Switches the language of errors, also for other cores of this process: they share most error codes. */
+  /**
+   * Switches the language of errors, also for other cores of this process: they share most error codes. When another
+   * core's `i18N` is first read, these codes switch back to English.
+   */
   i18N: CoreErrorCodeI18NService,
   /** The services that all channels to peers share. */
   channel: ChainChannelHelper,

@@ -121,7 +121,10 @@ export interface Entity extends Possession {
   readonly entityId: string;
   readonly factoryId: string;
   readonly issueId: string;
-  /** The previous owner pays this to `applyAddress` when the owner changes, except by a special exchange. */
+  /**
+   * The owner pays this to `applyAddress` when the entity is transferred, grabbed or exchanged, except in a special
+   * exchange. An owner who takes back his own offer pays it, too.
+   */
   readonly taxAssetPrealnum: string;
 }
 

@@ -1,6 +1,7 @@
 /**
  * The chain core supports chains of three generations. They share nearly all classes and functions. The differences are
- * in tables with one entry for each of these names, and in functions that check the generation.
+ * in tables with one entry for each of these names, and in functions that check the generation. In the chain core's
+ * comments, "Dunmore" is the generation: the chain of that name follows `general`.
  */
 export type GenerationName = 'general' | 'homeChain' | 'dunmore';
 

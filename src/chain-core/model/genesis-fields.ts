@@ -185,6 +185,6 @@ function parameterKeys(generation: Generation) {
 export const genesisKeys: PerGeneration<readonly (keyof GenesisParameters)[]> = {
   general: parameterKeys(GENERATIONS.general),
   homeChain: parameterKeys(GENERATIONS.homeChain),
-  // Dunmore has the parameters of `general`, even `maxBlobSizePerTransaction`, which Dunmore's documents lack.
+  // This generation has the parameters of `general`, even `maxBlobSizePerTransaction`, which its documents lack.
   dunmore: parameterKeys(GENERATIONS.general),
 };

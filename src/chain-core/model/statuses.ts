@@ -5,7 +5,7 @@ export const STATUS = {
   FREE: 0,
   /** The account can't be the recipient of a transaction. */
   CLOSED: 1,
-  /** The account can't send transactions. Except on the home chain, only the main asset can be transferred to it. */
+  /** The account can't send transactions. Except on the home chain, transfers can only bring it the main asset. */
   SILENT: 16,
   /** The account can neither send nor receive transactions. A holding can change its owner only by its release. */
   FROZEN: 17,

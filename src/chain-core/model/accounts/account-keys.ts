@@ -126,7 +126,7 @@ export function asymmetricEncrypt(
   return keypairHelper.box(message, convertPublicKey(publicKey), convertSecretKey(secretKey));
 }
 
-/** Returns the message, or false if it wasn't encrypted with these keys and this nonce. */
+/** Returns the message, or false if it wasn't encrypted with these keys and this nonce. Throws for malformed keys. */
 export function asymmetricDecrypt(
   encryptedMessage: Uint8Array,
   publicKey: Uint8Array,

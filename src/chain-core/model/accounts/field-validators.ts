@@ -104,7 +104,7 @@ export class BaseHelper {
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
   readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
-  /** Only entities that are issued together can have ids that begin with "m_". */
+  /** Only `ISSUE_ENTITY_MULTI` can issue entities whose ids begin with "m_". */
   readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
   /** Hosts may put the height of the issue in front: "120:diploma". */
   readonly isValidCertificateId = matches(/^[A-Za-z0-9_:-]{1,128}$/);

@@ -36,7 +36,10 @@ function sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
 }
 
-/** Follows RFC 8032 strictly. Returns false for malformed keys and signatures instead of throwing. */
+/**
+ * Verifies as in RFC 8032, but also refuses public keys of small order, for which anybody can sign. Returns false for
+ * malformed keys and signatures instead of throwing.
+ */
 export function verifyStrictly(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   try {
     return ed25519.verify(signature, message, publicKey, { zip215: false });

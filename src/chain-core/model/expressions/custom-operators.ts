@@ -2,7 +2,10 @@
 export class CustomOperator {
   constructor(
     readonly value: string,
-    /** Required for binary operators. A higher precedence binds more tightly: "+" has 9, "*" has 10. */
+    /**
+     * A higher precedence binds more tightly: "+" has 9, "*" has 10. Binary operators need one, and so do prefixes that
+     * follow another operator.
+     */
     readonly precedence: number | undefined,
     readonly calc: (...operands: string[]) => string,
     readonly isPrefix = false,

@@ -11,7 +11,7 @@ export enum NodeStatus {
   ROLLBACK,
 }
 
-/** How progress is shown: with a fixed end, with a moving end, or without any. */
+/** The kind of bar that shows the progress. */
 export enum ProgressMode {
   DETERMINATE = 1,
   BUFFER,

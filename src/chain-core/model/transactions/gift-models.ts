@@ -8,7 +8,7 @@ import { cipherPublicKeys, ciphertextSignature, taxInformation } from './shared-
 export enum GIFT_DISTRIBUTION_RULE {
   AVERAGE = 0,
   RANDOM = 1,
-  /** Random shares for the recipients of an address range. */
+  /** Like `RANDOM`, but the gift must list the addresses that can grab. */
   RANDOM_IN_RANGE = 2,
 }
 
