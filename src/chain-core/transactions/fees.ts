@@ -69,7 +69,7 @@ export function leastFee(
   return feeOfBytes(bytes, feePerByte) + feeOfBytes(transaction.getBlobSize(), feePerByte);
 }
 
-/** The fee that a gift or trust pays for itself and all its answers, whatever its own size. 0 for all other types. */
+/** The fee that a gift or trust pays for itself and all its answers, without blobs. 0 for all other types. */
 export function advanceFee(rates: Rates, key: TransactionTypeKey, record: object): bigint {
   const bill = billedBytes[key] as Bill<object> | undefined;
   // An incomplete record gives NaN. The checks of its type refuse it later, with a clear message.

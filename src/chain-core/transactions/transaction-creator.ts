@@ -39,7 +39,10 @@ export interface TransactionBodyOptions {
    * `applyBlockHeight`. Don't sign the same payment again until the signed one has expired: both could be applied.
    */
   readonly effectiveBlockHeight?: number;
-  /** In seconds of chain time. Two equal payments with the same timestamp are one transaction. */
+  /**
+   * In seconds of chain time. Two payments with the same timestamp are one transaction only if all their other fields
+   * are the same, too, even the heights.
+   */
   readonly timestamp?: number;
   /** `fromMagic` and `toMagic` are this chain by default. In a migration, one of them is another chain. */
   readonly fromMagic?: string;

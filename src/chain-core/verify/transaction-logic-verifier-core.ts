@@ -18,8 +18,8 @@ import { verifierRules } from './rules/verifiers';
 import type { TransactionLogicVerifierBase } from './transaction-logic-verifier';
 
 /**
- * Judges whether the chain can take a transaction. Add the host's helpers to the core's modules first: they answer for
- * the block that is being built.
+ * Judges whether the chain can take a transaction. Add the host's helpers to the core's modules first. Their answers
+ * must include the changes of the transactions before this one, also of those in the same block.
  */
 @Injectable('transactionLogicVerifierCore', {
   dependencies: [

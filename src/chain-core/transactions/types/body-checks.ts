@@ -170,7 +170,7 @@ export class BodyChecks {
     ensure(!tax || isStrayTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
   }
 
-  /** Up to `lastLaxHeight`, transactions can have taxes on any item, without effect. */
+  /** Up to `lastLaxHeight`, some types accept a tax on any item, without effect. */
   toleratesStrayTax({ applyBlockHeight }: TransactionBody): boolean {
     return applyBlockHeight <= this.configHelper.lastLaxHeight;
   }

@@ -247,7 +247,8 @@ function checkIsOther({ assetType }: Item, wanted: Item, target: string): void {
 }
 
 /**
- * Checks the price, and returns whether there is one: assets that are exchanged for another asset have rates instead.
+ * Returns whether these items have a price, and checks it if so. Assets that are exchanged for another asset have rates
+ * instead.
  */
 export function checkPrice(type: TransactionTypeBase, offered: readonly Item[], wanted: Item): boolean {
   const isPriced = ![...offered, wanted].every(isAsset);
