@@ -1,4 +1,4 @@
-/** Adds functions that the oldest supported engines lack; `browserslist` in package.json names the engines. */
+/** Adds functions to engines that lack them. `browserslist` in package.json names the oldest supported engines. */
 function provide(owner: object, calls: Record<string, (...args: never[]) => unknown>): void {
   for (const [name, value] of Object.entries(calls))
     if (!(name in owner)) Object.defineProperty(owner, name, { value, configurable: true, writable: true });

@@ -32,8 +32,8 @@ export const AppPlugin = {
   },
 
   /**
-   * Whether the app is in the background. In a browser, this needs no plugin: the plugin's code would have to be loaded,
-   * and without it, the app would neither lock nor hide its secrets.
+   * Whether the app has gone to the background. In a browser, this needs no plugin: the plugin's code would have to be
+   * loaded, and without it, the app would neither lock nor hide its secrets.
    */
   getIsPaused$: once(async (): Promise<BehaviorSubject<boolean>> => {
     const paused$ = new BehaviorSubject(false);

@@ -6,7 +6,7 @@ import { onPhone } from './phone';
  */
 const SECRET_MS = 60_000;
 
-/** Marks that the clipboard holds a secret. The mark is in the session storage, so that it survives a restart. */
+/** Marks that the app has copied a secret. The mark is in the session storage, so that it survives a reload. */
 const SECRET_MARK = 'SECRET_IN_CLIPBOARD';
 
 let expiry: ReturnType<typeof setTimeout> | undefined;
@@ -21,7 +21,7 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
 }
 
 /**
- * Removes a copied secret, unless the app has copied something else since. In a browser, that may have to wait for the
+ * Empties the clipboard if the last text that the app copied was a secret. In a browser, that may have to wait for the
  * next tap.
  */
 export async function takeBackSecret(): Promise<void> {

@@ -175,7 +175,7 @@ export const SharePlugin = {
     }
   },
 
-  /** The address of a picture that was shared before. Throws if there is none with that name. */
+  /** The address of a shared picture's file. The name includes the extension. Throws if there is no such file. */
   async getShareImage(name: string): Promise<string> {
     return (await FilesystemPlugin.stat({ path: `/Share/${name}`, directory: Directory.External })).uri;
   },

@@ -223,7 +223,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.activatedRoute.data;
   }
 
-  /** Runs a resolver again, for the current address. */
+  /** Runs a resolver for the current address. */
   async getResolver<T>(type: ProviderToken<Resolve<T>>): Promise<T> {
     const { snapshot } = this.injectorForceGet(Router).routerState;
     const result = await this.injectorForceGet(type).resolve(snapshot.root, snapshot);

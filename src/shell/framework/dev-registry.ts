@@ -4,7 +4,7 @@ import { environment } from './environment';
 export const DevRegistry: Record<string, unknown> = Object.create(null);
 const enabled = environment.development || environment.storybook;
 
-/** Makes the registry available in the console: `d.nav.routeTo('wallet/tabs')`. */
+/** In development builds, makes the registry available in the console: `d.nav.routeTo('wallet/tabs')`. */
 export function setupDevRegistry(): void {
   if (enabled) {
     const globals = { d: DevRegistry, dd: DevRegistry };

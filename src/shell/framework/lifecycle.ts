@@ -1,6 +1,6 @@
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
 
-/** The states that a component passes through, in order of their values. Only pages reach `on_ready`. */
+/** The states that a component passes through, in order of their values. Only a `PageBase` reaches `on_ready`. */
 export const LIFECYCLE = {
   on_constructor: -Infinity,
   on_init: 0,

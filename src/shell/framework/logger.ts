@@ -60,7 +60,7 @@ interface LoggerRule {
   readonly levels: string;
 }
 
-/** "service/*=warn, nav=+log": patterns with levels. Levels without a pattern apply to all loggers but strict ones. */
+/** "service/*=warn, pipe=+log": patterns with levels. Levels without a pattern apply to all loggers but strict ones. */
 function parseLoggerRules(setting: string): LoggerRule[] {
   const pieces = setting.split(',').map((piece) => piece.trim());
   return pieces.filter(Boolean).map((piece) => {

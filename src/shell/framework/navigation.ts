@@ -199,7 +199,7 @@ export class NavController {
     return true;
   }
 
-  /** Opens a page as the only one: the user cannot go back from it. */
+  /** Opens a page as the only one: the user cannot go back to earlier pages. */
   setPageRoot(address: PageAddress): Promise<boolean> {
     return this.open(address, {}, true, NEW_ROOT);
   }

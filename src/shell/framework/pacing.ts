@@ -3,7 +3,7 @@ import { signal, untracked } from '@angular/core';
 /** The time of the next display frame. */
 export const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** Waits for an idle moment, at most `timeout` milliseconds if it is given. */
+/** Waits for an idle moment. While the app is visible, `timeout` is the most milliseconds to wait. */
 export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {
   // Safari cannot report idle moments: wait for three quick frames in a row instead.
   if (typeof requestIdleCallback !== 'function') return threeQuickFrames(options.timeout);
@@ -66,6 +66,6 @@ export function singleFlight<This, Args extends unknown[], Result>(
   return Object.defineProperty(call, 'running', { get: running }) as SingleFlight<This, Args, Result>;
 }
 
-/** Whether a button on the page is busy. The page may be sending a payment, so it must not be closed. */
+/** Whether a `wAction` button is busy. The page may be sending a payment, so it must not be closed. */
 export const isAtWork = (document: Document): boolean =>
   document.querySelector('button[wAction] [aria-busy=true]') !== null;

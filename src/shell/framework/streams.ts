@@ -5,8 +5,8 @@ import { EasyMap } from '#toolkit/collections';
 export const animationFrame$: Observable<number> = animationFrames().pipe(map(({ timestamp }) => timestamp));
 
 /**
- * Shares a source by key: all callers of `ref` with one key get the same stream. Despite the class's name, nothing is
- * counted: the first `unref` ends the stream for all of them.
+ * Lends a source by key. Despite the class's name, nothing is counted: the first `unref` ends the stream for everybody
+ * who has it by that key.
  */
 export class RefCountedSource<Key, T> {
   private readonly streams = new EasyMap((_key: Key) => {

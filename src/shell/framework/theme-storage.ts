@@ -55,7 +55,7 @@ export class ThemeStorageDirective implements OnDestroy {
     this.theme$.complete();
   }
 
-  /** Changes the theme. Several changes in one task are announced as one. */
+  /** Changes the theme. Changes without an `await` in between are announced as one. */
   private change(theme: PageTheme): void {
     if (theme.background === this.background && theme.statusbar === this.statusbar) return;
     if (!this.next) queueMicrotask(() => this.announce());

@@ -2,7 +2,7 @@ import { Component, effect, input, model } from '@angular/core';
 import type { AbstractControl } from '@angular/forms';
 import { FadeInDirective } from './animations';
 
-/** A tip that drops from the top of the page while a form control is invalid, or while the page says so. */
+/** A tip that drops from the top of the page when a form control becomes invalid, or when the page says so. */
 @Component({
   selector: 'w-form-validation-top-tips',
   imports: [FadeInDirective],

@@ -9,8 +9,9 @@ export type LazyState = 'weakup' | 'sleep';
 export class LazyDirective extends DirectiveBase {
   /** How long a change must last before it counts, in ms. */
   readonly debunceTime = input(120, { transform: (ms?: number) => ms ?? 120 });
-  /** The visible part, from 0 to 1, at which the element counts as in view, and the part at which it no longer does. */
+  /** The element counts as in view once this part of it is visible, from 0 to 1. */
   readonly weakupIntersectionRatio = input(1, { transform: (ratio?: number) => ratio ?? 1 });
+  /** The element no longer counts as in view once only this part of it is visible, from 0 to 1. */
   readonly sleepIntersectionRatio = input(0, { transform: (ratio?: number) => ratio ?? 0 });
 
   @Output() readonly lazyStateChange = new Subject<LazyState>();

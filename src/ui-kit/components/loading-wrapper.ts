@@ -18,7 +18,7 @@ const LOADING_ANIMATIONS = {
   'content-zoom-in': { spinner: 'scale(0.5)', content: 'scale(1.5)' },
 } satisfies Record<string, LoadingAnimation>;
 
-/** Lays a spinner over its content while a task runs: `<vo-loading-wrapper [waitFor]="submit.running">`. */
+/** Shows a spinner in place of its content while a task runs: `<vo-loading-wrapper [waitFor]="submit.running">`. */
 @Component({
   selector: 'vo-loading-wrapper',
   imports: [SpinnerComponent],

@@ -4,7 +4,7 @@ import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 const END = 4;
 
 /**
- * Shows an address, a key or a digest in lines of equal length: `<p [voBreakEvenly]="address"></p>`. Safari only
+ * Shows an address, a key or a digest in lines of similar length: `<p [voBreakEvenly]="address"></p>`. Safari only
  * balances lines whose possible breaks are marked. Screen readers spell the text out.
  */
 @Directive({ selector: '[voBreakEvenly]', host: { class: 'break-evenly' } })

@@ -78,7 +78,7 @@ export class ObSizeDirective extends DirectiveBase {
   }
 }
 
-/** Whether the element has only its minimum size, `--ddpx`, probably because it is not laid out yet. */
+/** Whether the width or the height is only the minimum, `--ddpx`, probably because the element is not laid out yet. */
 function isTransient({ borderWidth, borderHeight }: ObservedSize): boolean {
   const { ddpx } = setupSafeAreaStyles();
   return borderWidth === ddpx || borderHeight === ddpx;

@@ -32,7 +32,7 @@ export class TabGroupDirective extends DirectiveBase {
 
   private readonly tabs = contentChildren(TabDirective);
   private selected = 0;
-  /** The requested index. Its pane may be added later. */
+  /** The requested index. The panes may be added later. */
   private wanted = 0;
 
   constructor() {

@@ -35,8 +35,9 @@ import { succeeds } from './list-task';
  */
 @Directive({ selector: '[wPullToRefresh]', exportAs: 'pullToRefresh' })
 export class PullToRefreshDirective extends DirectiveBase {
-  /** In px: the length of a pull that refreshes the list, and the longest one. */
+  /** The length of a pull that refreshes the list, in px. */
   readonly emitDistance = input(80);
+  /** The length of the longest pull, in px. */
   readonly maxDistance = input(120);
   readonly minDistance = input(0);
   readonly disablePull = input(false, { transform: booleanAttribute });

@@ -68,8 +68,9 @@ export class CommonPageComponent extends ComponentBase {
   readonly contentClass = input('');
   readonly contentBackground = input('white');
   readonly contentSafeArea = input(false, { transform: booleanAttribute });
-  /** Whether the content extends behind the header, and behind the footer. */
+  /** Whether the content extends behind the header. */
   readonly contentHeaderArea = input(true, { transform: booleanAttribute });
+  /** Whether the content extends behind the footer. */
   readonly contentFooterArea = input(true, { transform: booleanAttribute });
   readonly noScroll = input(false, { transform: booleanAttribute });
 

@@ -12,7 +12,7 @@ export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>(
 export class ColorService {
   readonly NAMED_COLORS = inject(NamedColors);
 
-  /** The CSS value of a named colour. `cssVariable` names a style variable that can override the opacity. */
+  /** The CSS value of a named colour. `cssVariable` names a style variable that can override `opacity`. */
   transform(name?: unknown, cssVariable?: string, opacity?: number): string {
     if (name === undefined || name === null) return 'unset';
     if (typeof name !== 'string' || !Object.hasOwn(this.NAMED_COLORS, name)) return String(name);
