@@ -145,21 +145,28 @@ test('a sheet can be closed with its close button and with its grip', async ({ p
   await expect(button(page, 'Fee sheet')).toBeEnabled();
 });
 
-test('a double tap opens a dialog, and neither closes nor answers it', async ({ page }) => {
-  await open(page, 'Tip');
-  await button(page, 'Ok').click();
-  await expect(overlay(page)).toHaveCount(0);
-  const { x, y } = (await button(page, 'Tip').boundingBox())!;
-  // Slow down all animations: one of them catches the second tap, which may come late on a busy machine.
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Animation.enable');
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
-  await page.touchscreen.tap(x + 150, y + 10);
-  await expect(overlay(page)).toBeVisible();
-  await page.touchscreen.tap(x + 150, y + 10);
-  await page.waitForTimeout(500);
-  await expect(overlay(page)).toBeVisible();
-});
+for (const isOld of [false, true])
+  test(`a double tap opens a dialog, and neither closes nor answers it${isOld ? ', in browsers without popovers' : ''}`, async ({
+    page,
+  }) => {
+    if (isOld) {
+      await page.addInitScript(() => Reflect.deleteProperty(HTMLElement.prototype, 'showPopover'));
+      await page.reload();
+    }
+    await open(page, 'Tip');
+    await button(page, 'Ok').click();
+    await expect(overlay(page)).toHaveCount(0);
+    const { x, y } = (await button(page, 'Tip').boundingBox())!;
+    // Slow down all animations: one of them catches the second tap, which may come late on a busy machine.
+    const devTools = await page.context().newCDPSession(page);
+    await devTools.send('Animation.enable');
+    await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
+    await page.touchscreen.tap(x + 150, y + 10);
+    await expect(overlay(page)).toBeVisible();
+    await page.touchscreen.tap(x + 150, y + 10);
+    await page.waitForTimeout(500);
+    await expect(overlay(page)).toBeVisible();
+  });
 
 test('a sheet can open in the same task in which another sheet closes', async ({ page }) => {
   await open(page, 'Actions');
