@@ -35,7 +35,7 @@ export function deskRoutes(
   ];
 }
 
-/** With 'add', the operator's blocks leave out an address's transactions, until 'delete' releases them. */
+/** With 'add', the operator's blocks leave out an address's transactions. 'delete' lets them in again. */
 const holdBack =
   (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
   ({ address }: { readonly address: string }) => {

@@ -33,7 +33,10 @@ export interface OperatorOptions {
   readonly data: string;
   /** Deletes the database and starts new chains. */
   readonly fresh?: boolean;
-  /** Seconds from block to block, and between the steps of payment orders, in place of the usual ones. */
+  /**
+   * Seconds from block to block while transactions wait, and between the steps of payment orders, in place of the usual
+   * ones.
+   */
   readonly forgeInterval?: number;
   /** The network of the internal chains that this operator runs. */
   readonly network?: ChainNetwork;
@@ -92,7 +95,7 @@ export async function startOperator({
     underWay.set(ledger, block);
   };
   // Makes a first block at once on EVM chains and Tron, and on internal chains where a transaction waits. Other
-  // internal chains make one when a wallet asks for the last block, if that is old.
+  // internal chains wait for a transaction, or for a wallet that asks for the last block.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
@@ -110,7 +113,7 @@ export async function startOperator({
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
-      // Waits for running work, which still writes to the store.
+      // Waits for running blocks, and for a last run of the payment orders: both write to the store.
       await Promise.all([payments.advance(), ...underWay.values()]);
       store.close();
     },

@@ -4,7 +4,7 @@ import type { Route } from '../routes';
 import type { Entrance } from '../node/network/websocket-connections';
 import type { EntityRegister } from './entities';
 
-/** On each chain, the secret of the account that customers pay to. It can be public: all coins here are worthless. */
+/** The secret of the accounts that customers pay to. It can be public: all coins here are worthless. */
 export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
 
 /** An internal chain, an EVM chain or Tron, as the operator uses it. */
@@ -12,7 +12,7 @@ export interface OperatorChain {
   /** The operator's tag of the chain. Tamsin has none, so this is its name in capitals. */
   readonly name: string;
   readonly ledger: ChainLedger;
-  /** Seconds from block to block. */
+  /** The usual number of seconds from block to block while transactions wait. */
   readonly forgeInterval: number;
   /** The assets that the faucet gives, the main one first. The payment services handle no others. */
   readonly coins: readonly Coin[];
@@ -31,7 +31,7 @@ export interface OperatorChain {
   readonly treasury: string;
   /** Signs a transfer from the treasury without sending it. The memo tells equal payouts apart where nonces do not. */
   signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer | Promise<SignedTransfer>;
-  /** Reads what a signed transaction would move, without sending it. Throws if it is no transfer or wrongly signed. */
+  /** Reads a signed transfer without sending it. The returned `sender` is the account that signed it. */
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
   /** Accepts a signed transaction for the next block. Changes nothing if the transaction waits already. */
   broadcast(transaction: unknown, now: number): unknown;
@@ -52,7 +52,10 @@ export interface ChainLedger {
   readonly lastBlock: Block;
   /** How many transactions the chain has. */
   readonly size: number;
-  /** Whether no transaction waits, except held back ones. If so, the operator's timer makes no block. */
+  /**
+   * Internal chains only: whether no transaction waits, except held back ones. If so, the operator's timer makes no
+   * block.
+   */
   readonly isIdle?: boolean;
   /** Addresses whose transactions the operator leaves out of its blocks, for tests. */
   readonly heldBack: Set<string>;

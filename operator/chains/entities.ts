@@ -27,7 +27,10 @@ export interface EntityRegister {
   find(id: string): Promise<Entity | undefined>;
   /** How many entities the transaction has issued. */
   sizeOfIssue(issueId: string): number;
-  /** When the entity was issued, and when it was last sent to its owner, in milliseconds since 1970. */
+  /**
+   * When the entity was issued, and when it was last transferred to its owner, in milliseconds since 1970. Without a
+   * transfer, both are the same.
+   */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**
    * Issues entities of the operator's own factory, or none if the chain already has the first of them. Names consist of

@@ -34,7 +34,7 @@ import {
   type OutsideRecord,
 } from './outside-chain';
 
-/** How the two chains differ. Both are test networks: Ethereum's Goerli, and the BNB Smart Chain's. */
+/** How the two chains differ, besides their assets. They are test networks: Ethereum's Goerli and BNB's own. */
 const profiles = {
   ETH: { prefix: '/wallet/eth', tokens: 'erc20', chainId: 5, forgeInterval: 15, baseFee: 10n ** 10n },
   BSC: { prefix: '/wallet/bsc', tokens: 'bep20', chainId: 97, forgeInterval: 3, baseFee: 5n * 10n ** 9n },

@@ -105,7 +105,7 @@ describe.each([
       });
     }
     expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
-    // A query without an account would read the whole chain, and hold up all other requests.
+    // Without an account or a limit, a query could read the whole chain, and hold up all other requests.
     for (const query of [{ storageValue: 'nothing' }, { address: recipient, pageSize: -1 }])
       expect(await ask(`${path}/transactions/query`, { maxHeight: 1000, ...query })).toMatchObject({
         success: false,
@@ -113,7 +113,7 @@ describe.each([
     await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 
-    // A refusal names the minimum fee, so that the wallet can offer more at the next try.
+    // The refusal of a low fee names the minimum, so that the wallet can offer more at the next try.
     const { success, minFee } = await broadcast(await sender.transfer(recipient, '1000', { fee: '1' }));
     expect(success).toBe(false);
     const raised = await sender.transfer(recipient, '1000', { fee: String(Math.round(minFee! * 1.2)) });

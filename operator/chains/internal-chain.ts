@@ -28,7 +28,7 @@ export async function larkspireChain(
   chain: InternalChain,
   network: ChainNetwork,
   store: Store,
-  /** Seconds from block to block, by default the chain's own. */
+  /** Seconds from block to block while transactions wait, by default the chain's own. */
   forgeInterval = genesisIdentities[chain][network].forgeInterval,
 ): Promise<OperatorChain> {
   const { operatorTag, serverWord } = chainTable[chain];

@@ -18,7 +18,7 @@ export function internalRoutes(
   node: ChainNode,
   ledger: NodeLedger,
   broadcast: (transaction: TransactionJson) => Promise<string>,
-  /** Time between blocks, in milliseconds. */
+  /** How old the last block may be when a wallet asks for it, in milliseconds. */
   forgeInterval: number,
 ): Route[] {
   const { config, blocks, pool } = node;
@@ -95,7 +95,7 @@ export function internalRoutes(
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
           return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
         }
-        // A query without an account would read the whole chain, and hold up all other requests.
+        // A query without an account could read the whole chain, and hold up all other requests.
         demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');
         const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
         const range = { offset: (page - 1) * pageSize, limit: pageSize };

@@ -118,7 +118,7 @@ export function mintRoutes(
   ];
 }
 
-/** The sums of a wallet's payments and payouts, with the operator's decimals. */
+/** The sums of the orders' payments and payouts, also of failed orders, with the operator's decimals. */
 function statisticsOf(orders: readonly Order[]) {
   const sums = (legs: readonly { asset: string; amount: string; decimals: number }[]) => {
     const totals: Record<string, string> = {};

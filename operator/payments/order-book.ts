@@ -245,7 +245,7 @@ export class OrderBook {
       else if (isSetAside !== !!order.isSetAside) this.update(order, { isSetAside });
       return;
     }
-    // The chain had accepted the payment, but now refuses it.
+    // For example, the payment has expired or failed in its block. If the chain refuses it now, the order fails, too.
     if (await this.send(payment)) this.failPayment(order, NOT_MADE);
   }
 

@@ -78,7 +78,7 @@ function treasuryRoutes(chains: readonly OperatorChain[], settings: PaymentSetti
       ),
     })),
     { method: 'POST', path: '/desk/payments', answer: (values) => settings.change(values) },
-    // Sets the treasury's balance of a coin. With too little, payouts fail.
+    // Sets the treasury's balance of a coin, apart from fees. With too little, payouts fail.
     post('/desk/pool', { chain: filled, asset: filled, amount }, async (wanted) => {
       const chain = chains.find(({ name }) => name === wanted.chain);
       const coin = chain?.coins.find(({ symbol }) => symbol === wanted.asset);

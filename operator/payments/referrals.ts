@@ -94,7 +94,7 @@ export function referralRoutes(
         yesterdayBonus: String(sum(ofYesterday(rewards, context.now))),
       };
     }),
-    // Deposits and swaps are rewarded alike, so the requested kind makes no difference.
+    // Covers the rewards for orders of all kinds, whichever kind the wallet asks for.
     get('/payment/invite/inviteRewardInfo', { inviteCode }, (args, context) => {
       const rewards = own(args.inviteCode, context);
       const yesterday = ofYesterday(rewards, context.now);

@@ -45,7 +45,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
   ];
 }
 
-/** Throws if the payment's signed remark names another receiver. Payments on outside chains have no remark. */
+/** Throws unless the payment's signed remark names the same receiver. Payments on outside chains have no remark. */
 function demandSameTarget(
   { transfer: { remark } }: CheckedPayment,
   target: SwapTarget,

@@ -36,10 +36,10 @@ export class SleepPromiseOut<T = void> extends PromiseOut<T> {
 
 /** The ways to end a request or a group's task early. The first one wins. */
 export interface AborterOptions<Context = never> {
-  /** If true, all other options are ignored. */
+  /** If true, the other options of this interface are ignored. */
   readonly disabledAborterOptions?: boolean;
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
-  /** In milliseconds from now. */
+  /** In milliseconds. A request that has to queue gets this time after it was sent. */
   readonly timeout?: number | ((context: Context) => number);
   /** In milliseconds since 1970, by the chain's clock. */
   readonly deadlineTime?: number;

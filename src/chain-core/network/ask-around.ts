@@ -19,9 +19,9 @@ export interface Question<Answer, Result> {
   readonly helpers: TaskHelpers;
   readonly filter?: ChannelFilter;
   readonly ask: (channel: ChainChannel) => Promise<Answer>;
-  /** Returns undefined if the answer lacks the result. */
+  /** Returns undefined if the answer lacks the result, and another peer may have it. */
   readonly take: (answer: Answer, channel: ChainChannel) => Result | undefined;
-  /** After how many failures to give up. The first time that a peer lacks the result doesn't count. */
+  /** After how many failures to give up. Each peer may lack the result once before that counts as a failure. */
   readonly patience: number;
   /** True if nobody needs the result any more. */
   readonly isOver?: () => boolean;

@@ -33,7 +33,7 @@ export type TaskHelpers = Pick<
 /** A named group of peers: its members, what they can do together, and the tasks that they share. */
 export abstract class ChannelMembers extends ChainChannelBase implements Members {
   readonly chainChannelSet = new Set<ChainChannel>();
-  /** For how many tasks each peer is working. */
+  /** In how many tasks each peer counts as busy. */
   readonly workCounts = new WeakMap<ChainChannel, number>();
   private readonly changes = new EventEmitter<GroupEvents>();
   private readonly closeListeners = new WeakMap<ChainChannel, () => void>();

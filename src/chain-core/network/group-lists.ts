@@ -41,7 +41,7 @@ export interface PlaceRange extends Place {
 }
 
 const PAGE_SIZE = 100;
-/** How many failures end a page or batch, and with it the list: the first one and 101 retries. */
+/** How many failures end a page or batch, and with it the list. */
 const PATIENCE = 102;
 
 /** The two lists that peers send in pages. */

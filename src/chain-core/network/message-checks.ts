@@ -30,7 +30,7 @@ export const MAX_SIGNATURE_LENGTH = 128;
 /** An address has the chain's prefix, then 20 bytes and a checksum of 4 bytes in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
-/** The most digits of a number in a header. Reading millions of digits would block the node for many seconds. */
+/** The most digits of a header's fee and participation. Reading millions would block the node for many seconds. */
 const LONGEST_NUMBER = 1000;
 
 /** Checks of decoded messages. Answers are only checked if they report success. */

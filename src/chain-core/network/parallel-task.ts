@@ -36,7 +36,7 @@ interface Waiter {
   readonly channel: PromiseOut<ChainChannel>;
 }
 
-/** The peers, and the number of tasks for which each of them is working. */
+/** The peers, and the number of tasks in which each of them counts as busy. */
 export interface Members extends Iterable<ChainChannel> {
   readonly size: number;
   readonly workCounts: WeakMap<ChainChannel, number>;
@@ -81,7 +81,7 @@ export class ParallelTask {
   readonly getFreeChainChannel = async ({ filter = anyone }: ChannelRequest = {}): Promise<ChainChannel> =>
     this.findFree(filter) ?? this.wait(filter);
 
-  /** Lets the caller use a free peer, which counts as busy meanwhile. */
+  /** Lets the caller use a free peer, which counts as busy meanwhile, unless `freeByForce` shares it. */
   readonly requestChainChannel = async <T>(
     { autoFreeChainChannel = true, filter = anyone }: ChannelRequest,
     use: (granted: GrantedChannel) => T | Promise<T>,
@@ -139,7 +139,7 @@ export class ParallelTask {
     workCounts.set(channel, (workCounts.get(channel) ?? 0) + change);
   }
 
-  /** Gives the peer to the first waiting request whose filter accepts it. If there is none, the peer is free. */
+  /** Gives a peer of this task to the first waiting request whose filter accepts it. Without one, the peer is free. */
   private offer(channel: ChainChannel): boolean {
     if (!this.accepts(channel)) return false;
     for (const waiter of this.waiters) {
@@ -153,7 +153,7 @@ export class ParallelTask {
     return false;
   }
 
-  /** Shares a busy peer after 1 to 5 seconds, because it may be slow. The more requests already wait, the sooner. */
+  /** Shares busy peers after 1 to 5 seconds, because they may be slow. The more requests already wait, the sooner. */
   private armTimer(): void {
     if (this.busy.size <= this.timers.size) return;
     const wait = 5000 - 4000 * Math.min(this.waiters.size / this.busy.size, 1);
@@ -171,7 +171,7 @@ export class ParallelTask {
     for (const channel of [...this.busy.keys()].slice(from)) this.freeChainChannel(channel);
   }
 
-  // Called by the group when its members change
+  // Called by the group when its members change or the task ends
 
   join(channel: ChainChannel): void {
     this.offer(channel);
