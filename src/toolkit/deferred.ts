@@ -164,7 +164,10 @@ export function unhookThen<T>(
 }
 
 export interface RacerOptions {
-  /** Rejects a race that has no racers left. By default, the race waits for new ones. */
+  /**
+   * Rejects a race that would wait without any racers. `race(deferred)` notices this only when a racer is removed. By
+   * default, races wait for new racers.
+   */
   readonly throwWhenNoRacer: boolean;
 }
 
@@ -367,7 +370,10 @@ export class AbortablePromiseOut<T = void> extends PromiseOut<T> {
 
 type Executor<T> = ConstructorParameters<typeof Promise<T>>[0];
 
-/** Runs its executor at the first `then`, `catch` or `await`, not when it is created. */
+/**
+ * Runs its executor at the first `then`, `catch` or `await`, not when it is created. If the executor throws, the next
+ * `then` runs it again.
+ */
 export class DelayPromise<T> extends Promise<T> {
   /** `then` and `catch` return ordinary promises. */
   static override get [Symbol.species]() {

@@ -65,8 +65,8 @@ class HandlerList {
   }
 
   /**
-   * Walks the live list: skips handlers that are removed meanwhile, and reaches added ones. Removes a `once` handler
-   * before running it, so that it can't run twice. If it registers itself again, it waits for the next walk.
+   * Walks the live list: skips handlers that `remove` takes out meanwhile, and reaches added ones. Removes a `once`
+   * handler before running it, so that it can't run twice. If it registers itself again, it waits for the next walk.
    */
   walk(): Cursor {
     const registrations = this.registrations.entries();
@@ -110,6 +110,7 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
     return this.errorHandlers?.remove(handler) ?? false;
   }
 
+  /** If one of an event's handlers calls `clear`, the emission still reaches the event's other handlers. */
   clear(options: ClearOptions = {}): void {
     this.handlers.clear();
     if (!options.ignoreCustomErrorHanlder) this.errorHandlers?.remove();

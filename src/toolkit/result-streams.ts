@@ -305,7 +305,7 @@ export class ParallelPool<R> {
   /** Queues a task. It only starts while somebody reads the results. */
   addTaskExecutor(executor: PoolTask<R>['executor']): Promise<R> {
     const result = new PromiseOut<R>();
-    result.promise.catch(ignorePromise); // the run reports failures, too
+    result.promise.catch(ignorePromise); // callers may ignore this promise
     this._waitingQuene.push({ executor, result });
     return result.promise;
   }

@@ -12,7 +12,7 @@ import type { QueneEventEmitter } from '#toolkit/emitters';
 export interface BlockEmitterHooks {
   /** The name under which the block's statistics are kept. */
   readonly taskname?: string;
-  /** The reward. Required on the home chain, where other nodes accept only `basicRewards`. */
+  /** The reward. Called only on the home chain, and required there. Other nodes accept only `basicRewards`. */
   blockRewardsGetter?(height: number): string;
   /** The host's own limit for the size of the block's blobs, if it is lower than the chain's. */
   customMaxBlobSizeGetter?(): number;
@@ -25,9 +25,10 @@ export interface BlockEmitterHooks {
 }
 
 /**
- * Tells the host what happens to a block and its transactions, and waits for the host's listeners. A transaction's own
- * events come between "beginDealTransaction" and "endDealTransaction". If a transaction fails in a new block, "error"
- * comes instead of the end: the host undoes the transaction's changes, and returns `continue: true` to leave it out.
+ * Tells the host what happens to a block and its transactions, and waits for the host's listeners, except for
+ * "blockError" at a replay. A transaction's own events come between "beginDealTransaction" and "endDealTransaction". If
+ * a transaction fails in a new block, "error" follows: the host undoes the transaction's changes, and returns
+ * `continue: true` to leave it out.
  */
 export type BlockEmitter = Pick<QueneEventEmitter, 'emit' | 'has'> & BlockEmitterHooks;
 

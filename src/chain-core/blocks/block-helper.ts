@@ -120,7 +120,7 @@ export class BlockHelper extends BlockLookup {
     return bytesToHex(hash.digest());
   }
 
-  /** The hash over the changes of balances by a block of the home chain. Undefined if there are none. */
+  /** The hash over a home-chain block's changes of balances, before rewards. Undefined if there are none. */
   calcAssetChangeHash(changes: AssetsChange): string | undefined {
     const texts = Object.entries(changes).flatMap(([address, chains]) =>
       Object.entries(chains).flatMap(([magic, assets]) =>

@@ -134,7 +134,8 @@ export class ChainComparer {
   }
 
   /**
-   * Compares the hash over the changes of balances by a block of the home chain. A block without changes has no hash.
+   * Compares the hash over the changes of balances by a block of the home chain. Rewards don't count. A block without
+   * changes has no hash.
    */
   async compareAssetChange(
     height: number,

@@ -29,7 +29,7 @@ export abstract class ConsensusPatch {
 
   constructor(public currentHeight = 0) {}
 
-  /** Called once, when the core starts. */
+  /** Called once, when `PatchInstaller` installs the patch. */
   abstract upgradeHandler(installedVersion: number, latestVersion: number): unknown;
 
   changeHeight(newHeight: number): void {

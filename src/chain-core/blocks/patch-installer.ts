@@ -4,7 +4,7 @@ import { WildcardEventEmitter } from '#toolkit/emitters';
 import { Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { ConsensusPatch, dunmorePatches } from './consensus-patches';
 
-/** Installs the patches of the chain's rules when the core starts, and tells them each new height. */
+/** Installs the patches of the chain's rules as soon as it is created, and tells them each new height. */
 @Injectable('patchInstaller', { dependencies: [ModuleStroge, 'config'] })
 export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unknown] }> {
   private readonly _consensusVersionAndHeightMap = new Map<number, number>();
@@ -34,7 +34,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     this._isPatchReady.resolve(this.install());
   }
 
-  /** To be called before the core starts: later patches have no effect. */
+  /** To be called right after the installer is created, before any `await`: later patches have no effect. */
   installPatch<Patch extends ConsensusPatch>(patch: Class<Patch>): Patch {
     return Resolve(patch, this.moduleMap);
   }

@@ -5,7 +5,7 @@ import type { MessageModel } from '#chain-core/model/wire/message-model';
 /** A block's figures about its transactions. Blocks of some generations don't have all of them. */
 export interface PayloadInfo {
   readonly startTindex: number;
-  /** Number of records. On the home chain, `numberOfTransactions` also counts the transactions inside them. */
+  /** Number of records. On the home chain, `numberOfTransactions` also counts those that take effect with them. */
   readonly offset: number;
   readonly numberOfTransactions: number;
   readonly payloadHashBuffer: Uint8Array;

@@ -157,8 +157,8 @@ export class RecommendedDelegatesCalculator {
   }
 
   /**
-   * Counts the blocks of the last rounds, but not their very last one: the range excludes its end. In the first round,
-   * counts the blocks below `height`.
+   * Counts the blocks of the last rounds and the block before these rounds, if any, but not the very last block. In the
+   * first round, counts the blocks below `height`.
    */
   async calDelegateNumberOfForgingAndPackagedTransactions(
     height: number,

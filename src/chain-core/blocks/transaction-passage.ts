@@ -79,7 +79,7 @@ export class TransactionPassage {
       return {
         ...payload.digest(),
         startTindex: startTindex ?? passage.nextPlace(),
-        // On the home chain, transactions inside others count, too.
+        // On the home chain, transactions that take effect with others count, too.
         numberOfTransactions: statisticInfo.numberOfTransactions ?? payload.records.length,
         statisticInfo,
         records: payload.records,
@@ -161,7 +161,7 @@ export class TransactionPassage {
   }
 }
 
-/** Passes a transaction's events on to the statistics, which have one listener for each event. */
+/** Passes a transaction's events on to the statistics, which have at most one listener for each event. */
 class PassedEvents {
   private readonly listeners = new Map<string, ChainListener<unknown>>();
 
