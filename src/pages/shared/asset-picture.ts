@@ -60,8 +60,8 @@ export class AssetPictureComponent extends DirectiveBase {
   }
 
   /**
-   * Shows a stored or generated logo as soon as the picture is seen. If the chain has never told the asset's own logo,
-   * asks for it and shows it.
+   * Shows a stored or generated logo as soon as the picture is seen. Then asks the chain for the asset's own logo and
+   * shows it, unless the chain has answered that before.
    */
   private async askChain(chain: InternalChain, asset: string): Promise<void> {
     await whenSeen(this.hostElement);

@@ -4,7 +4,7 @@ import { Component, input } from '@angular/core';
 @Component({
   selector: 'w-secret-warning',
   template: `
-    <!-- The picture takes only the space that the texts leave: the warning below must be in view. -->
+    <!-- The picture gets smaller if the texts need the space: the warning below must be in view. -->
     <img class="low:mt-0 mx-auto mt-4 max-h-40 min-h-0 flex-[1_0_3rem]" alt="" [src]="picture()" />
     <h1 class="low:mt-2 low:text-xl mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
     <p class="text-text low:mt-1 mt-3 text-center text-sm">{{ text() }}</p>

@@ -30,7 +30,7 @@ export class AuthorizedFetchService {
   private readonly identity = inject(IdentityVerificationService);
 
   /**
-   * A token that had already expired when it arrived, because this phone's clock is fast. Only the operator can tell
+   * A token that seemed to have expired when it arrived, because this phone's clock is fast. Only the operator can tell
    * when it really expires.
    */
   private untimedToken?: string;

@@ -128,7 +128,7 @@ export class RechargeService extends OperatorService {
     };
   }
 
-  /** Sends the operator the signed deposit of an outside chain. The same deposit always belongs to the same order. */
+  /** Sends the operator the signed deposit of an outside chain. Sending it again does not create a second order. */
   async initiateRecharge(
     toTrInfo: { readonly chainName: InternalChainName; readonly address: string },
     { chain, transaction, assetType, mainAssetType }: RechargePayment,

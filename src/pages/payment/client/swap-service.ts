@@ -147,7 +147,7 @@ export class SwapService extends OperatorService {
     return this.get('/payment/swap/records', { fromChain, fromAddress, ...query });
   }
 
-  /** Sends the operator the signed payment of a swap. The same payment always belongs to the same order. */
+  /** Sends the operator the signed payment of a swap. Sending it again does not create a second order. */
   async initiateSwap(
     transaction: unknown,
     fromChain: string,

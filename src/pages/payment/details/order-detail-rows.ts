@@ -53,7 +53,7 @@ export interface TransactionDetailQuery {
   /** Where the user's money is, until the order is complete. */
   readonly note?: string;
   readonly orderId?: string;
-  /** The chain that the page names if a step has failed there. */
+  /** The chain that the page names if a step has failed there and the operator has given no reason. */
   readonly chainName?: string;
   /** The history with the order, as the JSON of a `HistoryLink`. Missing if the page is opened from there. */
   readonly history?: string;

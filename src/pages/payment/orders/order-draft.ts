@@ -24,7 +24,7 @@ export class OrderDraft {
     return this.ratio && numberFormat(toFixedText(this.ratio, ORDER_DECIMALS, 'floor'));
   }
 
-  /** The amount that the user gets, in units of 8 decimals, before the operator's fee. */
+  /** The amount that the user gets, in units of 8 decimals, before `payoutFee` is deducted. */
   get receivedUnits(): bigint {
     const decimals = this.payer.holdings()?.decimals;
     if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;

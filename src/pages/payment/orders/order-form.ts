@@ -71,7 +71,7 @@ import { SelectAssetComponent, SelectWalletComponent } from './pickers';
 })
 export class OrderFormComponent extends ComponentBase {
   readonly kind = input.required<OrderKind>();
-  /** The button's text. */
+  /** The button's text while orders are possible. */
   readonly submitText = input.required<string>();
   /** Work that the page has to do before an order. If it returns false, the order is not placed. */
   readonly prepare = input<() => Promise<boolean>>(async () => true);

@@ -19,7 +19,7 @@ export interface OrderPayer {
   readonly fee: PaymentFee;
   readonly holdings: WritableSignal<Holdings | undefined>;
   readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** Why the balance, the limits or the fee could not be read. */
+  /** Why some of the payer's data could not be read, as a text for the user. */
   readonly problem: WritableSignal<string | undefined>;
   /** Tron only: whether the address has no account yet. */
   readonly isInactive: WritableSignal<boolean>;

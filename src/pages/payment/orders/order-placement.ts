@@ -44,7 +44,8 @@ export class OrderPlacement {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
-   * Returns undefined if the user cancels or leaves the form. Throws if the order cannot be placed.
+   * Returns undefined if the user cancels, or leaves the form before the payment is sent. Throws if the order cannot be
+   * placed.
    *
    * @param form the form with the order; if the user has left it, the payment's sheet stays closed
    * @param isStillWanted called before and after the signature, because terms may change while the user types a password

@@ -23,7 +23,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The rewards of one of the user's invite codes, and the user's own inviter. */
+/** The rewards of one of the user's invite codes, and the inviter that was bound to this code. */
 @Component({
   selector: 'ky-invite-reward-page',
   imports: [

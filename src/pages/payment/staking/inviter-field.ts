@@ -90,8 +90,8 @@ export class InviterFieldComponent {
   }
 
   /**
-   * Saves a typed code if the user continues without tapping its button. Returns false if the code is refused; the
-   * field then shows why.
+   * Saves a typed code if the user continues without tapping its button. Returns false if that fails; the field then
+   * shows why.
    */
   readonly saveTyped = async (): Promise<boolean> => {
     const isShown = this.ownCode() !== '' && !this.superiorInviteCode();

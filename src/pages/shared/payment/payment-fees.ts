@@ -181,7 +181,7 @@ export class InternalFee implements Fee {
     return highFeeWarning(units, this.suggestion, this.service.config);
   }
 
-  /** Adopts the higher fee that the server asks for, so that the next try pays it. Returns the error for the user. */
+  /** Adopts a higher minimum fee after a refusal, so that the next try pays it. Returns the error for the user. */
   raise(least: string): Error {
     this.larkspireDefaultFee.set(BigInt(least));
     this.larkspireUseFee.set(BigInt(least));

@@ -446,7 +446,7 @@ export class PaymentFlow {
     return { state: 'unknown' };
   }
 
-  /** Makes the next try pay the fee that the server asks for. If that is extremely high, the user decides. */
+  /** Raises the fee for the next try after a refusal. If the new fee is extremely high, the user decides. */
   private async raiseFee(fee: InternalFee, least: string, chain: string): Promise<Error> {
     if (!fee.isOutrageous(least)) return fee.raise(least);
     const { symbol } = this.chains.getChainInfo(chain);

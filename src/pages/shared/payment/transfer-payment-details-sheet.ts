@@ -11,7 +11,7 @@ import {
   type PaymentDetailOutput,
 } from './payment-records';
 
-/** Shows the details of a transfer or of a new pay password, and asks for the passwords. */
+/** Shows the details of a transfer or of a new pay password, unless the page has done so, and asks for the passwords. */
 @Component({
   selector: 'w-transfer-payment-details-sheet',
   imports: [DetailRowsComponent, PaymentStepsComponent],
