@@ -38,7 +38,7 @@ export function describeTransactionAmountChange(
   const moved = movementsOf(transaction, chainName).filter(
     ({ from, to }) => from === address || to === address,
   );
-  // A sender whose transaction moves nothing has still paid the fee.
+  // A sender for whom nothing else changes has still paid the fee.
   const own = moved.length || transaction.senderId !== address ? moved : [feeOf(transaction)];
   const texts = own.map((movement) => {
     const { from, amount, assetType, parentAssetType, sourceChainMagic: source } = movement;
@@ -62,8 +62,8 @@ export const HOLDING_LABELS: Readonly<Record<number, string>> = {
 };
 
 /**
- * Something that passes from one account to another. New assets and holdings have no sender, and what the chain itself
- * keeps has no receiver.
+ * Something that an account gives or gets. `from` or `to` is missing if there is no account on the other side, as for
+ * fees, new assets and frozen amounts.
  */
 interface Movement {
   readonly from?: string;

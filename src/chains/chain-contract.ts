@@ -51,9 +51,9 @@ export interface ChainServiceInterface<Transaction = unknown> {
    */
   isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean>;
   getAddressByPrivateKey(privateKey: string): Promise<string>;
-  /** Converts a decimal text such as "1.5" into smallest units. */
+  /** Converts a decimal text such as "1.5" into smallest units of the main asset. */
   toUnit(amount: string): Promise<string>;
-  /** Converts smallest units into a decimal text. */
+  /** Converts smallest units of the main asset into a decimal text. */
   fromUnit(units: string): Promise<string>;
   /** The balance of the main asset. A known balance is used again for half a minute, unless a new one is forced. */
   getAddressBalance(address: string, force?: boolean): Promise<string>;

@@ -324,7 +324,7 @@ export abstract class ChainRegistry {
 
   // Tokens
 
-  /** The operator's details of an outside chain's token. They are stored, and not requested again. */
+  /** The operator's details of an outside chain's token, or the stored ones if there are any. */
   async getExternalTokenDetailByChain(chain: string, contractAddress: string): Promise<unknown> {
     const key = `${chain}-${contractAddress}`;
     const known = await this.stores.tokens.getContractAddressTokenInfo(key);
@@ -339,8 +339,8 @@ export abstract class ChainRegistry {
   }
 
   /**
-   * Returns a logo to show at once, and a function that asks the chain for the asset's own logo. The answer is stored,
-   * so that later calls don't ask again.
+   * Returns a logo to show at once, and a function that asks the chain for the asset's own logo. The answer is stored
+   * for later calls of `getAssetLogoUrl`.
    */
   async getAssetLogoUrl(
     chainName: InternalChain,

@@ -16,7 +16,7 @@ const BITCOIN_PURPOSES = [44, 49, 84, 86];
 
 /**
  * Completes the identities of `WalletDataStorageV2Service`, each of which lists its addresses. Identities that were
- * imported by private key have only one.
+ * imported by private key stay as they are.
  */
 export class MainWalletCompletion extends WalletCompletion {
   protected readonly walletStore = inject(WalletDataStorageV2Service);

@@ -24,7 +24,7 @@ export class SentPaymentStore {
   /**
    * Records what happened to a payment. One that was taken, handed over or ordered replaces such payments to the same
    * receiver. Other payments to this receiver are then only reported if they arrive within a day. Payments with the same
-   * nonce are only removed if this one was taken.
+   * nonce are removed if this one was taken, and otherwise stay as they are.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // An accepted order's payment causes no question: the operator may send it later, and the order's history shows it.
@@ -96,7 +96,7 @@ export class SentPaymentStore {
     );
   }
 
-  /** The recorded payments of an address. Empty if the address is not stored. */
+  /** The recorded payments of an address. Empty if they can't be read. */
   private async read(addressKey: AddressKey): Promise<readonly SentPayment[]> {
     const stored = await this.walletStore.getPublicAddressInfo(addressKey).catch(() => undefined);
     return stored?.sentPayments ?? [];

@@ -14,8 +14,8 @@ export { PARENT_ASSET_TYPE };
 type CodeTable = Readonly<Partial<Record<TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY', string>>>;
 
 /**
- * The codes of transaction types on all internal chains but those of the home chain's generation. Types that the
- * generation `dunmore` lacks are missing, although the chain Dunmore has them.
+ * The codes of transaction types on all internal chains but those of the home chain's generation. Some types of these
+ * chains are missing, such as `MULTIPLE`.
  */
 export const BASE_TRANSACTION_TYPE: CodeTable = TransactionTypeCode.dunmore;
 

@@ -87,7 +87,7 @@ export abstract class WalletCompletion {
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
   });
 
-  /** Adds a new address to the device's authorisations, if there are any: the operator refuses other addresses. */
+  /** Adds a new address to the device's authorisations, if there are any: the operator refuses orders from others. */
   protected async addAuthorisation(info: StoredAddress): Promise<void> {
     const deviceId = await DevicePlugin.uuid();
     const known = await this.authorisations.getAuthorized(deviceId);

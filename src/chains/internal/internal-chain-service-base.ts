@@ -135,7 +135,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     });
   }
 
-  /** The balance of an asset, or undefined if the server does not know the address yet. */
+  /** The balance of an asset, or undefined if the server names none. */
   async getAssetBalance(address: string, assetType: string): Promise<string | undefined> {
     const query = { address, magic: this.config.magic, assetType };
     return (await this.post<{ amount?: string } | null>('address/balance', query))?.amount;

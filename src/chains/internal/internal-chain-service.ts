@@ -166,7 +166,7 @@ export class InternalChainService
     );
   }
 
-  /** The changes that nodes will make when they apply the transaction. */
+  /** The apply events that the transaction emits. */
   async getTransactionChanges(signed: TransactionJson): Promise<readonly ApplyTransactionEvent[]> {
     const { transaction: types } = (await this.bundleCore()).orvaneCore;
     const type = types.getTransactionFactoryFromType(signed.type);

@@ -233,7 +233,7 @@ export class TronChainService extends OutsideChainService {
     return this.get('account', { address: this.toServerAddress(address) });
   }
 
-  /** Whether the address has an account. False, too, if the server doesn't answer. */
+  /** Whether the address has an account. False, too, if the request fails. */
   async isAddressActive(address: string): Promise<boolean> {
     try {
       return !!(await this.getAccountByAddress(address)).active;
@@ -252,7 +252,7 @@ export class TronChainService extends OutsideChainService {
     return { balance: balance || '0', decimal: this.config.decimals };
   }
 
-  /** Whether the address has some of the token. False, too, if the server doesn't answer. */
+  /** Whether the address has some of the token. False, too, if the request fails. */
   async hasToken(address: string, contract: string): Promise<boolean> {
     try {
       return BigInt((await this.getAssetBalance(address, contract)).balance) > 0n;

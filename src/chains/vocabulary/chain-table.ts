@@ -28,7 +28,7 @@ interface ChainColumns {
   readonly color: { readonly value: string; readonly classes: string } | null;
   /** Whether the main asset has an icon of its own. */
   readonly hasIcon: boolean;
-  /** How the app's names for new wallets begin, if not with the main asset's symbol. */
+  /** How most of the app's names for new wallets begin, if not with the main asset's symbol. */
   readonly walletName: string | null;
   /**
    * For sorting: chains above 0 come before the others, but after `LEADING_CHAIN`. The wallet store also puts higher

@@ -17,7 +17,7 @@ export interface GenesisIdentity {
   readonly beginEpochTime: number;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The public key of the genesis account. On public networks, only the genesis document can name it. */
+  /** The public key of the genesis account. Missing on public networks. */
   readonly generatorPublicKey?: string;
 }
 

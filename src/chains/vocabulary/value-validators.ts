@@ -12,7 +12,7 @@ export const ValueValidator = {
     ValueValidator.isObject(value) && Object.keys(value).length === 0,
 
   isPositiveInteger: (value: unknown): boolean => Number.isInteger(value) && (value as number) > 0,
-  /** A text with a whole number, without leading zeros. */
+  /** A text with a whole number that is not negative, without leading zeros. */
   isStringNumber: (value: unknown): value is string => matches(value, /^(0|[1-9]\d*)$/),
   /** A text with a decimal number that is not negative. "1." is valid, too. */
   isFloatNumber: (value: unknown, maxDecimals = 8): value is string =>

@@ -1,8 +1,8 @@
 import { expandExponent } from '#toolkit/exact-numbers';
 
 /**
- * Returns the part of a typed or computed amount that reads as a plain decimal number: "12.3abc" gives "12.3". "1."
- * stays, because it may become "1.5" with the next key. Digits beyond the decimals or `maxDecimals` are cut off, never
+ * Reads the plain decimal number at the beginning of a typed or computed amount: "12.3abc" gives "12.3". "1." stays,
+ * because it may become "1.5" with the next key. Digits beyond the decimals or `maxDecimals` are cut off, never
  * rounded.
  */
 export function getValueByDecimalsRange(

@@ -10,8 +10,8 @@ export interface ReadPhrase {
    */
   readonly phrase?: string;
   /**
-   * Whether the typed text equals the phrase, by `isSameText`. Other blanks between the words, capitals or commas make
-   * another text, and on internal chains another key.
+   * Whether the typed text equals the phrase, by `isSameText`. Line breaks or double blanks between the words, capitals
+   * or commas make another text, and on internal chains another key.
    */
   readonly isExact: boolean;
   /** Why the text is no phrase. Internal chains accept any other text as a secret, too. */
@@ -45,7 +45,7 @@ export function hasPhraseLength(text: string): boolean {
 
 /**
  * Whether two texts are equal, apart from blanks around them and from how their characters are encoded. Keyboards write
- * an accented letter as one character, word lists as two.
+ * an accented letter as one character, word lists as two. Japanese phrases have wide blanks.
  */
 export const isSameText = (a: string, b: string): boolean => plain(a) === plain(b);
 

@@ -162,7 +162,7 @@ describe('the identity wallet', () => {
       address: tron.address,
       assets: [{ assetType: 'TRX', decimals: 6 }],
     });
-    // The operator refuses payments from an address without an authorisation.
+    // The operator refuses orders from an address without an authorisation.
     await until(async () =>
       expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(4),
     );
@@ -418,7 +418,7 @@ it("finds an address that a thief has put in place of the wallet's own", async (
   }
   database.close();
 
-  // Without a network, the code that makes addresses cannot be loaded, which says nothing about the addresses.
+  // Without a network, the code that makes addresses may be missing, which says nothing about the addresses.
   await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
   const offline = () => Promise.reject(new TypeError('Failed to fetch dynamically imported module'));
   vi.doMock('#chains/outside/index', offline);

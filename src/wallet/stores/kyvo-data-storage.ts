@@ -50,7 +50,7 @@ export class KyvoDataStorage {
     return this.saveAuthorized(deviceId, record);
   }
 
-  /** Adds authorisations to the stored record, and marks whether the operator has to see the list again. */
+  /** Adds authorisations to those of the device, and marks whether the operator has to see the list again. */
   async appendAuthorized(deviceId: string, record: VerifyTokenInfo): Promise<true> {
     const added = await this.protectToken(record);
     await this.authorized.update(deviceId, (stored) => {

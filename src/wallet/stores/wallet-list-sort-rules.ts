@@ -1,7 +1,7 @@
 import { LEADING_CHAIN } from '#chains/vocabulary/chain-names';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 
-/** Puts the leading chain first in every list. */
+/** Puts the leading chain first. */
 export const WalletListSortRules: Required<WalletDataStorageExpansionTools> = {
   sortMainWalletList: async (list) => homeFirst(list, ({ chain }) => chain),
   sortNotMainWalletList: async (groups) => homeFirst(groups, ([first]) => first?.chain),

@@ -82,9 +82,9 @@ export class WalletLock {
   }
 
   /**
-   * Lets fingerprints open the key, and returns how. When the owner switches this on, the phone stores a copy for the
-   * fingerprints that it knows at that moment. If the phone can't do that, the key has to stay unlocked. Returns
-   * undefined if no fingerprint can open the key.
+   * Lets fingerprints open the key, and returns how. When the owner switches this on, the phone stores a copy that it
+   * returns only for a fingerprint. If the phone can't do that, the key has to stay unlocked. Returns undefined if no
+   * fingerprint can open the key.
    */
   private async admitFingerprint(
     key: Uint8Array,
@@ -92,7 +92,7 @@ export class WalletLock {
     isSwitchedOn?: boolean,
   ): Promise<'own copy' | 'unlocked key' | undefined> {
     if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'own copy';
-    // The copy was deleted, because the phone's fingerprints have changed.
+    // The copy is missing, usually because the phone's fingerprints have changed.
     if (!isSwitchedOn && isLocked(stored)) return undefined;
     if (await this.key.keepForFingerprint(key)) return 'own copy';
     return (await this.key.hasBiometry()) ? 'unlocked key' : undefined;
@@ -158,8 +158,8 @@ export class WalletLock {
   }
 
   /**
-   * To be called when the app locks: afterwards, nothing in its memory decrypts the stored secrets, unless the key is
-   * stored unlocked.
+   * To be called when the app locks: afterwards, it can't decrypt the stored secrets without the owner, unless the key
+   * is stored unlocked.
    */
   forget(): void {
     this.key.forget();
@@ -184,7 +184,7 @@ export class WalletLock {
   }
 }
 
-/** Whether exactly one password opens the key, and nothing else. */
+/** Whether the key is locked with exactly one password, and not stored unencrypted beside the lock. */
 const isSettled = (stored: StoredKey | undefined) =>
   isLocked(stored) && stored.locks.length === 1 && !stored.handover;
 
