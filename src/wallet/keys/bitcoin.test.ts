@@ -94,6 +94,7 @@ it.each([
   ['BTC - Bitcoin', 44, '1'],
   ['LTC - Litecoin', 84, 'ltc1q'],
   ['DOGE - Dogecoin', 44, 'D'],
+  ['DOGE - Dogecoin', 49, ''],
   ['BCH - Bitcoin Cash', 84, ''],
   ['ZEC - Zcash', 44, ''],
   ['ETH - Ethereum', 44, ''],

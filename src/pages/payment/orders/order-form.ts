@@ -290,7 +290,6 @@ export class OrderFormComponent extends ComponentBase {
         const isLatest = localStorage.getItem(this.latestKey) === this.termsId;
         const isKept = kind().keepsPrices && isLatest;
         if (!isKept && !(await this.renewed(draft))) throw new UserFacingError(outdatedText);
-        return !this.isDestroyed;
       });
       if (placed) await this.leave(placed);
     } catch (error) {

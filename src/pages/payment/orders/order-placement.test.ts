@@ -70,8 +70,10 @@ function placeOrder(
   const wallet = { address: 'own', chain: 'Tron' };
   const payer = { wallet, asset: {}, symbol: 'TRX', holdings: () => holdings };
   const draft = { payer, receiver, received: [] } as unknown as OrderDraft;
-  const isStillWanted = async () => !form.isDestroyed && !steps.includes(ends.changed!);
-  return { placed: placement.place({} as OrderKind, draft, form, isStillWanted), prepare, listToken, steps };
+  const checkTerms = async () => {
+    if (steps.includes(ends.changed!)) throw new Error('The terms have changed');
+  };
+  return { placed: placement.place({} as OrderKind, draft, form, checkTerms), prepare, listToken, steps };
 }
 
 test('refuses to pay for an order whose payout would go to a foreign address', async () => {
@@ -84,13 +86,18 @@ test.each<[ends: { left?: Step; changed?: Step }, steps: Step[]]>([
   [{ left: 'prepare' }, ['prepare']],
   [{ left: 'confirm' }, ['prepare', 'confirm']],
   [{ changed: 'confirm' }, ['prepare', 'confirm']],
-  // While the payment is signed, the user may have to decide whether to pay twice.
+  // While the payment is signed, the user may have to decide whether to pay twice, perhaps on the next page.
   [{ changed: 'sign' }, ['prepare', 'confirm', 'sign']],
-])('pays nothing if the user has left the form or the terms have changed: %o', async (ends, expected) => {
-  const { placed, steps } = placeOrder({ wallet: { address: 'own' }, asset: {} }, false, ends);
-  expect(await placed).toBeUndefined();
-  expect(steps).toEqual(expected);
-});
+  [{ left: 'sign' }, ['prepare', 'confirm', 'sign', 'deliver']],
+])(
+  'pays only if the terms stay the same and the user stays until signing begins: %o',
+  async (ends, expected) => {
+    const { placed, steps } = placeOrder({ wallet: { address: 'own' }, asset: {} }, false, ends);
+    if (ends.changed) await expect(placed).rejects.toThrow('The terms have changed');
+    else await placed;
+    expect(steps).toEqual(expected);
+  },
+);
 
 test('the detail page of a new order shows its fee', async () => {
   const { placed } = placeOrder({ wallet: { address: 'own' }, asset: {} });

@@ -44,18 +44,17 @@ export class OrderPlacement {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
-   * Returns undefined if the user cancels, or leaves the form before the payment is sent. Throws if the order cannot be
-   * placed.
+   * Returns undefined if the user cancels the order. Throws if it cannot be placed.
    *
-   * @param form the form with the order; if the user has left it, the payment's sheet stays closed
-   * @param isStillWanted called before and after the signature, because terms may change while the user types a password
-   *   or decides whether to pay twice
+   * @param form the form with the order; until the app begins to sign the payment, leaving the form cancels the order
+   * @param checkTerms throws if the order's terms have changed; called before and after the signature, because that may
+   *   happen while the user types a password or decides whether to pay twice
    */
   async place(
     kind: OrderKind,
     draft: OrderDraft,
     form: { readonly isDestroyed: boolean },
-    isStillWanted: () => Promise<boolean>,
+    checkTerms: () => Promise<void>,
   ): Promise<PlacedOrder | undefined> {
     const { payer, receiver, typed, received, payoutFee } = draft;
     const { wallet, asset, fee } = payer;
@@ -89,9 +88,12 @@ export class OrderPlacement {
       payoutFee,
       bonus: draft.bonus,
     });
-    if (!confirmation || !(await isStillWanted())) return undefined;
+    if (!confirmation) return undefined;
+    await checkTerms();
+    if (form.isDestroyed) return undefined;
     const signed = await this.payments.sign(payment, confirmation.passwords[0]);
-    if (!signed || !(await isStillWanted())) return undefined;
+    if (!signed) return undefined;
+    await checkTerms();
     const isAccepted = await this.payments.deliver(signed, async (sent) => {
       await kind.place(sent, receiver as OrderReceiver, confirmation.captcha);
       return true;

@@ -174,7 +174,7 @@ export class PaymentFlow {
     const { contractAddress } = order ?? stored ?? {};
     if (isToken && contractAddress && (await this.isMisnamed(chain, contractAddress, assetType))) {
       throw new UserFacingError(
-        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Remove it from your token list and add it again`,
+        $localize`:@@payment.contract:The contract stored for ${assetType}:asset: belongs to another token. Add the right one to your token list`,
       );
     }
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
@@ -339,7 +339,6 @@ export class PaymentFlow {
     if (await this.findOnChain(payment)) throw new UserFacingError(outdatedText);
     await this.resultOrUndefined(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
-    const isRepeated = delivery.state === 'unknown';
     while (delivery.state === 'unknown') {
       if (!(await this.confirmRepetition(payment))) return false;
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
@@ -349,10 +348,7 @@ export class PaymentFlow {
       return true;
     }
     const hasRival = await this.resultOrUndefined(service.hasRival(payment));
-    // A repeated payment has only failed for certain if it has expired, or if another one has taken its nonce.
-    const isFinal = hasRival || !isRepeated || (await this.resultOrUndefined(service.isOver(payment)));
-    if (isFinal)
-      await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
+    await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
     // Another window or phone with this wallet has paid at the same moment. The server's own error text would not help
     // the user.
     if (hasRival || (await this.resultOrUndefined(service.isLate(payment))))
