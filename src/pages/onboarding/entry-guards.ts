@@ -19,7 +19,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
-/** Explains why a stored wallet does not open. At the start, a failed guard would leave the screen blank. */
+/** The page for a stored wallet that cannot be read. At the start, a failed guard would leave the screen blank. */
 const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
 /** Decides whether the sign-in page opens. If the user need not enter the password, redirects to the right page. */

@@ -6,7 +6,8 @@ type Choice = Pick<BackupQuery, 'length' | 'language'>;
 
 /**
  * The phrase for the next wallet. The user may have written it down as soon as it was shown. So while the app runs, the
- * phrase stays the same until it may belong to a wallet, or the user signs out or chooses another length or language.
+ * phrase stays the same until it may belong to a wallet, all wallets are deleted, or the user chooses another length or
+ * language.
  */
 @Injectable({ providedIn: 'root' })
 export class NewPhrase {
@@ -26,7 +27,7 @@ export class NewPhrase {
     return this.made?.choice === textOf(choice);
   }
 
-  /** Forgets the phrase, because it may belong to a wallet now, or its user has signed out. */
+  /** To be called when the phrase may belong to a wallet, and when all wallets have been deleted. */
   forget(): void {
     this.made = undefined;
   }

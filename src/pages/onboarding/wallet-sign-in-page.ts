@@ -59,7 +59,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** If the page locks the app, forgets the data key, which would otherwise stay in the memory of the locked phone. */
+  /** If the page locks the app, forgets the data key, which would otherwise stay in memory. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -111,7 +111,7 @@ export class FetchHandlerChain {
     });
   }
 
-  /** Refuses requests that no handler has answered. */
+  /** Refuses requests that no earlier handler has answered. */
   otherwise(message: string, status: number): this {
     return this.onFetch(() => {
       throw new IpcFetchError(message, { status });

@@ -82,7 +82,7 @@ export class HomeAddWalletStep2Page extends PageBase {
     }
   });
 
-  /** The first of the names TRX-1, TRX-2 … that no imported wallet has. */
+  /** The first name like TRX-1, TRX-2 … that no imported wallet has. */
   private async createWalletName(): Promise<string> {
     const { chain, symbol } = this.data();
     const prefix = chainTable[chain].walletName ?? symbol;

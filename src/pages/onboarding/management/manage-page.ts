@@ -193,8 +193,8 @@ export class ManagePage extends ManagementPage {
   }
 
   /**
-   * This window and the identity's record have copies of the active wallet. If they are copies of this page's wallet,
-   * replaces them by the given one.
+   * If this page's wallet is the active one, activates the given one instead. If only the identity's record names it as
+   * the active one, replaces it there.
    */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const shown = this.wallets.lastWalletActivate_subject.value;

@@ -22,8 +22,8 @@ interface EntityKind {
   readonly code?: string;
   readonly label: string;
   /**
-   * How the request pays its receiver. A purchase must get something in return. An amount that is given away is paid
-   * twice if the other app requests and sends the gift twice.
+   * Marks payments that need a check: a purchase must get something in return, and the user is asked before a gift that
+   * could repeat an earlier payment.
    */
   readonly pays?: 'purchase' | 'gift';
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];

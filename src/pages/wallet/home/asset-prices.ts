@@ -24,7 +24,7 @@ export class AssetPrices {
 
   /** The pools by their coin's name, in capitals. */
   private readonly pools = signal<ReadonlyMap<string, PoolSnapshot>>(new Map());
-  /** How many units of an asset cost one dollar. */
+  /** How many coins of an asset cost one dollar, not how many smallest units. */
   private readonly market = signal<Readonly<Record<string, OperatorFraction>>>({});
 
   /** Shows the prices of the stored pools, then the current ones. */
@@ -59,7 +59,10 @@ export class AssetPrices {
     }
   });
 
-  /** Returns a text such as "$1,234.50". Undefined if the app does not know the asset, its amount or a pool for it. */
+  /**
+   * Returns a text such as "$1,234.50". Undefined if the app does not know the asset, its amount or a pool for it, or if
+   * the price is invalid.
+   */
   valueOf(asset: ChainAddressAsset, chain: string): string | undefined {
     const { assetType, amount, decimals } = asset;
     const pool = this.poolOf(assetType);

@@ -155,7 +155,7 @@ export class HomePage extends PageBase {
   @PageBase.State() protected isPropertySearched = false;
   private readonly entities = viewChild<{ refresh(): Promise<void> }>('entities');
 
-  /** The chain, if an address there may have digital property. */
+  /** The wallet's chain, if the page shows digital property there. */
   protected propertyChainOf({ wallet }: WalletView): InternalChain | undefined {
     const { chain } = wallet;
     return isInternalChain(chain) && rowOf(chain)?.showsProperty ? chain : undefined;

@@ -19,7 +19,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 
-/** A chain's colour, with a text colour that is readable on it. */
+/** The classes for a chain's colour, and for the colour of the text on it. */
 @Pipe({ name: 'bgcolor' })
 export class BgcolorPipe implements PipeTransform {
   transform(chain: string, fallback = 'bg-black text-white'): string {
@@ -48,7 +48,7 @@ const ALL_CHAINS = '*';
 })
 export class HomeWalletListComponent {
   readonly walletList = input.required<WalletListData>();
-  /** Whether to mark the active wallet. */
+  /** Whether to mark the list's `selectedWallet`. */
   readonly selectable = input(false, { transform: booleanAttribute });
   /** Addresses whose main wallets cannot be chosen. */
   readonly disabledAddressList = input<readonly string[]>([]);
