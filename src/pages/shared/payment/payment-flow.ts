@@ -4,6 +4,7 @@ import { ChainService } from '#chains/chain-service';
 import {
   FROM_TYPE,
   type ChainServiceInterface,
+  type CreatedTransaction,
   type CreateTransactionArgs,
   type EarlierPayment,
   type SentTransaction,
@@ -303,13 +304,22 @@ export class PaymentFlow {
       });
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
     const note = { from, to, amount, fee: detail.fee, assetSymbol };
-    let created = await create();
-    const earlier = await service.earlierPayment({ senderAddress, created, note });
-    if (earlier) {
-      if (!(await this.confirmSecond(earlierTextOf(earlier, !!args.fromType)))) return undefined;
-      created = await create(); // the first one may have expired
-    }
-    return { chain, senderAddress, created, note, fee };
+    const payment = { chain, senderAddress, note, fee };
+    return this.signOnce(payment, create, (earlier) => earlierTextOf(earlier, !!args.fromType));
+  }
+
+  /** Signs a payment. If an earlier one may still be carried out, asks first, and returns undefined if users decline. */
+  async signOnce(
+    payment: Omit<SignedTransaction, 'created'>,
+    create: () => Promise<CreatedTransaction>,
+    questionOf: (earlier: EarlierPayment) => string,
+  ): Promise<SignedTransaction | undefined> {
+    const service: ChainServiceInterface = this.chains.getChainService(payment.chain);
+    const created = await create();
+    const earlier = await service.earlierPayment({ ...payment, created });
+    if (!earlier) return { ...payment, created };
+    if (!(await this.confirmSecond(questionOf(earlier)))) return undefined;
+    return { ...payment, created: await create() }; // the first one may have expired
   }
 
   /** Asks the user about a fee far above the usual one on EVM chains, or a fee that exceeds the balance on Tron. */

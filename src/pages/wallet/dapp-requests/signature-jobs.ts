@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import type { TransactionJson } from '#chain-core/index';
 import { HOLDING_LABELS } from '#chains/amount-changes';
+import type { CreatedTransaction } from '#chains/chain-contract';
 import { ChainService } from '#chains/chain-service';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
 import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
@@ -19,7 +19,6 @@ import {
   type PayPasswordKey,
   type PaymentDetailInput,
 } from '#pages/shared/payment/payment-records';
-import { StandardDialogs } from '#shell/framework/dialogs';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -72,7 +71,6 @@ interface Prepared extends Partial<Movements> {
 @Injectable({ providedIn: 'root' })
 export class SignatureJobs {
   private readonly chains = inject(ChainService);
-  private readonly dialogs = inject(StandardDialogs);
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
@@ -285,10 +283,15 @@ export class SignatureJobs {
       sign: async (password, _turn, payments) => {
         const transactions: unknown[] = [];
         for (const [index, step] of steps.entries()) {
-          const create = () => signStep(service, step, { ...secretsOf(sender, password), fee: fees[index] });
-          transactions.push(
-            kind.pays === 'gift' ? await this.signGift(request, create, payments) : await create(),
-          );
+          const fee = fees[index]!;
+          const create = async () => {
+            const transaction = await signStep(service, step, { ...secretsOf(sender, password), fee });
+            return { transaction, txId: transaction.signature, fee };
+          };
+          const created = await (kind.pays === 'gift'
+            ? this.signGift(request, fee, create, payments)
+            : create());
+          transactions.push(created.transaction);
         }
         return transactions;
       },
@@ -298,28 +301,15 @@ export class SignatureJobs {
   /** Signs a gift. If an earlier payment may still be carried out, the user decides whether the app gets the gift. */
   private async signGift(
     { chainName: chain, senderAddress, receiveAddress: to = '' }: SignatureRequest,
-    create: () => Promise<TransactionJson>,
+    fee: string,
+    create: () => Promise<CreatedTransaction>,
     payments: SignedTransaction[],
-  ): Promise<TransactionJson> {
-    const sign = async (): Promise<SignedTransaction> => {
-      const transaction = await create();
-      const { fee, signature: txId } = transaction;
-      const note = { from: senderAddress, to, amount: '0', fee, assetSymbol: '' };
-      return { chain, senderAddress, created: { transaction, txId, fee }, note };
-    };
-    let gift = await sign();
-    if (await this.internalService(chain).earlierPayment(gift)) {
-      const isWanted = await this.dialogs.confirm({
-        headerTitle: $localize`:@@payment.secondTitle:Pay twice?`,
-        bodyMessage: $localize`:@@dapp.earlierGift:An earlier payment from this address was not confirmed, but may have gone through. Ask its receiver before you sign again.`,
-        confirmText: $localize`:@@payment.second:Pay anyway`,
-        footerTheme: 'warn',
-      });
-      if (!isWanted) throw new UserFacingError(cancelledText);
-      gift = await sign(); // the first one may have expired
-    }
+  ): Promise<CreatedTransaction> {
+    const note = { from: senderAddress, to, amount: '0', fee, assetSymbol: '' };
+    const gift = await this.payments.signOnce({ chain, senderAddress, note }, create, () => earlierText);
+    if (!gift) throw new UserFacingError(cancelledText);
     payments.push(gift);
-    return gift.created.transaction as TransactionJson;
+    return gift.created;
   }
 
   private internalService(chain: string): InternalChainService {
@@ -332,6 +322,7 @@ const toLabel = $localize`:@@payment.to:To`;
 const givesLabel = $localize`:@@dapp.gives:You give`;
 const getsLabel = $localize`:@@dapp.gets:You get`;
 const unknownText = $localize`:@@dapp.unknown:Unknown`;
+const earlierText = $localize`:@@dapp.earlierGift:An earlier payment from this address was not confirmed, but may have gone through. Ask its receiver before you sign again.`;
 const cancelledText = $localize`:@@dapp.cancelled:Nothing was signed`;
 
 type Fact = readonly [label: string, text?: string];
