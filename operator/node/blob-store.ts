@@ -19,7 +19,7 @@ const SCHEMA = [
   `CREATE TRIGGER IF NOT EXISTS node_blob_deleted AFTER DELETE ON node_blob
     BEGIN DELETE FROM node_blob_chunk WHERE blob = old.id; END`,
 ];
-/** For each blob, the stored transactions that name it. */
+/** For each blob, the transactions that name it, if they wait or are in a block. */
 const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
   WITHOUT ROWID`;
 
@@ -41,7 +41,7 @@ interface BlobRow {
 
 /** Work that fetches blobs, or relies on them. */
 interface Work {
-  /** The hashes of the blobs that stay until the work ends. */
+  /** The hashes of the blobs that stay at least until the work ends. */
   readonly used: string[];
   readonly unfinished: Set<number>;
   readonly isOfBlocks: boolean;
@@ -55,7 +55,7 @@ const sharedIn = new EasyWeakMap((store: Store) => {
   if (!store.get("SELECT 1 FROM sqlite_master WHERE name = 'node_blob_name'"))
     store.atomically(() => {
       store.run(NAMES);
-      // Older databases don't record which blobs are named by transactions, so all blobs stay.
+      // Older databases don't record which blobs are named by transactions, so all complete blobs stay.
       store.run("INSERT OR IGNORE INTO node_blob_name SELECT hash, '', '' FROM node_blob WHERE isWhole");
     });
   // Deletes blobs that no stored transaction names, such as those of work that the end of the last process interrupted.
@@ -76,7 +76,7 @@ export interface BlobKeeper {
    * Runs work that fetches or needs the blobs of these transactions, and keeps the blobs until it ends. Inside the work
    * of another `use`, keeps them until that work ends.
    * @param isOfBlocks whether blocks need the blobs. Such blobs may fill the disk further. If there is room, they stay
-   * ten minutes longer, for another try.
+   * at least ten minutes longer, for another try.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isOfBlocks?: boolean): Promise<T>;
 }

@@ -24,7 +24,7 @@ export type Forgers = ReadonlyMap<string, Keypair>;
 
 export type OnRefused = (transaction: Transaction, reason: unknown) => void;
 
-/** The most bytes of a header, without figures that the replay compares. Peers fetch many headers at once. */
+/** The most bytes of a header, not counting missed turns and statistics. Peers fetch many headers at once. */
 export const LARGEST_HEADER = 4 * 1024 * 1024;
 /** The most bytes that a block adds to a transaction. Peers fetch up to a hundred transactions at once. */
 const MOST_AROUND = 2000;
@@ -220,7 +220,7 @@ export class BlockLoop {
     return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
   }
 
-  /** A placeholder for the round's data, until the block's transactions are known. */
+  /** The round's data before the block's transactions are known. Only the hashes are final. */
   private async emptyRound(height: number): Promise<object> {
     const hash = await this.core.blockHelper.calcChainOnChainHash(height);
     const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };

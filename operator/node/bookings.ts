@@ -126,7 +126,7 @@ export class Bookings {
     this.state.accounts.put({ ...this.state.account(address), ...changes });
   }
 
-  /** Pays some or all of a frozen amount to an account, and counts the claim. */
+  /** Counts a claim to a frozen amount, and pays the claimed part, which may be 0, to an account. */
   claim(frozen: FrozenAmount, amount: bigint, to: string): void {
     const { remainUnfrozenTimes: times } = frozen;
     if (amount > frozen.amount) throw new RangeError(`${frozen.frozenId} holds less than ${amount}`);

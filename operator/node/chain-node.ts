@@ -240,7 +240,7 @@ export class ChainNode implements ChainSteps {
     const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
     const isLate = transaction.effectiveBlockHeight < turn && !pool.has(transaction.signature);
     if (isLate) await passage.checkWork(transaction, height);
-    // Judges the transaction alone: the others may come into other blocks.
+    // Counts only the statistics of this transaction: the others may come into other blocks.
     bookings.notes.statistics.clear();
     await this.apply(transaction);
     loop.checkStatistics();

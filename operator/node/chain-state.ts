@@ -58,7 +58,7 @@ export interface Asset {
   readonly genesisAddress: string;
   readonly issued: bigint;
   readonly destroyed: bigint;
-  /** How much of `issued` was paid out so far. Not kept for the main asset where delegates make the blocks. */
+  /** How much of `issued` was paid out so far. Not updated for the main asset where delegates make the blocks. */
   readonly circulated: bigint;
 }
 
@@ -259,7 +259,7 @@ export class ChainState {
     this.journal.push(() => set(before));
   }
 
-  /** Runs a function, and undoes all its changes if it throws. */
+  /** Runs a function, and undoes its changes to the state if it throws. */
   async attempt<T>(change: () => Promise<T>): Promise<T> {
     const begin = this.journal.length;
     try {

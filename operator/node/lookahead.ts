@@ -3,14 +3,11 @@ import type { Bookings } from './bookings';
 import type { TransactionPool } from './transaction-pool';
 
 /**
- * Applies all waiting transactions to the state, so that a new transaction is checked after them. Each new block begins
+ * Applies the waiting transactions to the state, so that a new transaction is checked after them. Each new block begins
  * again with the state of the last block.
  */
 export class Lookahead {
-  /**
-   * Whether the state includes the waiting transactions, or some of them if `reach` failed. If not, it is the state of
-   * the last block.
-   */
+  /** Whether the state includes the waiting transactions, or some of them if `reach` failed. */
   isReached = false;
 
   constructor(
@@ -20,7 +17,7 @@ export class Lookahead {
     private readonly tryNext: (transaction: Transaction) => Promise<void>,
   ) {}
 
-  /** Applies all waiting transactions, except those that have become impossible meanwhile. */
+  /** Applies the waiting transactions, except those that no block can include at the moment. */
   async reach(): Promise<void> {
     if (this.isReached) return;
     // Set first: after a failure, for example of the disk, another call must not apply the same transactions again.

@@ -90,8 +90,8 @@ function toBase64Url({ buffer, byteOffset, length }: Uint8Array): string {
 }
 
 /**
- * Whether Node accepts a key that the strict check refuses: a point of small order, for which anybody can sign, or an
- * encoding whose coordinate is too large for the field.
+ * Whether the strict check refuses this key, but Node may accept it: a point of small order, for which anybody can
+ * sign, or an encoding whose coordinate is too large for the field.
  */
 function isOddKey(publicKey: Uint8Array): boolean {
   const last = publicKey[31] & 0x7f;

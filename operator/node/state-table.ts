@@ -42,9 +42,8 @@ type Key = readonly (string | number)[];
 export type Change = () => void;
 
 /**
- * Rows of one kind: those after the last block, which are never changed in place, and on top the changes of the block
- * that is being applied. For each of the latest blocks, the rows from before it are stored, too, so that it can be
- * undone.
+ * Rows of one kind: those after the last block, which are never changed in place, and on top all later changes. For
+ * each of the latest blocks, the rows from before it are stored, too, so that it can be undone.
  */
 export class StateTable<Row extends object> {
   /**
@@ -75,7 +74,7 @@ export class StateTable<Row extends object> {
     return (change === undefined ? this.load(id) : change) ?? undefined;
   }
 
-  /** The row after the last block, without the changes of the block that is being applied. */
+  /** The row after the last block, without later changes. */
   settled(...key: Key): Row | undefined {
     return this.load(key.join(SEPARATOR)) ?? undefined;
   }

@@ -235,7 +235,7 @@ export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   },
 };
 
-/** The paths of all amounts and addresses in a record, as macros write them. */
+/** The paths of amounts and addresses in a record, as macros write them. */
 function* pathsIn(record: object, path = ''): Iterable<string> {
   for (const [key, value] of Object.entries(record) as [string, unknown][]) {
     if (typeof value === 'string' && /^(\d+|\w{34})$/.test(value)) yield path + key;

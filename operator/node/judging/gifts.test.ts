@@ -9,7 +9,7 @@ const grabsOnce = 'Can not secondary grab asset';
 
 const secret = 'open sesame';
 
-/** Grabs a gift as wallets do. */
+/** The record for grabbing the secret gift, as the chain core makes it for wallets. */
 const grabAs = (name: Name) => async (story: Story) => {
   const { blockSignature } = await story.signatures('secret gift');
   const { transactionHelper } = story.chain.node.core.transaction;

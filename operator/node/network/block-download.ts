@@ -145,7 +145,7 @@ export class BlockDownload {
     this.next = from;
   }
 
-  /** Returns the next blocks in their order, or undefined at the end. Throws if no peer delivers them. */
+  /** Returns the next blocks in order, or undefined at the end or after `stop`. Throws if nobody delivers them. */
   async nextBlocks(): Promise<readonly FetchedBlock[] | undefined> {
     while (!this.isOver) {
       this.assign();

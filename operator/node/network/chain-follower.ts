@@ -38,7 +38,7 @@ const REPORTED_AGAIN_AFTER = 10 * 60_000;
 export class ChainFollower {
   /** The last block that each peer has announced, until it is handled. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
-  /** For each peer, the last announced block that the node has failed to get or accept. The node will try it again. */
+  /** For each peer, the last announced block that the node has failed to get or accept, until the next try. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly lastReports = new Map<string, number>();

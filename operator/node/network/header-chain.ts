@@ -19,7 +19,10 @@ export class HeaderChain {
     private base: BlockModel,
   ) {}
 
-  /** Adds the next header. Throws `Unfitting`, or another error if no honest node would have sent the header. */
+  /**
+   * Adds the next header. Throws `Unfitting`, or another error if no honest node would have sent the header, or if this
+   * node has failed itself.
+   */
   async add(block: BlockModel): Promise<void> {
     const { height, timestamp } = block;
     const isThere = () => this.at(height)?.signature === block.signature;
@@ -63,8 +66,8 @@ export class HeaderChain {
   }
 
   /**
-   * Forgets headers that the node has added to its own chain, except those of the last round: they decide who forges
-   * next.
+   * Forgets headers that the node has added to its own chain, but keeps the last ones, as many as a round has: they
+   * decide who forges next.
    */
   private forgetKnown(): void {
     const { height: end, config } = this.node;

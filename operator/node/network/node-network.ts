@@ -13,7 +13,7 @@ import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 
-/** A peer that sends this many invalid messages within ten minutes is disconnected. */
+/** A peer is disconnected after this many invalid messages. After ten minutes, the count begins anew. */
 const MOST_FAULTS = 10;
 const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
@@ -224,7 +224,7 @@ export class NodeNetwork {
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
 
-  /** Until the node stops, makes a block in each slot of the forgers, except while it catches up. */
+  /** Until the node stops, makes a block in each slot whose block it can sign, except while it catches up. */
   async forge(forgers: Forgers): Promise<void> {
     const { time } = this.node.core;
     while (!this.isStopped) {

@@ -33,7 +33,7 @@ function connect(): [near: ReturnType<NodeNetwork['add']>, far: ChainChannelEndp
 
 const { height, signature, timestamp, generatorPublicKey, previousBlockSignature } = block;
 const place = { height: 2, tIndex: 0, length: 1 };
-/** Requests as an honest peer sends them, which the test then damages. */
+/** Well-formed requests, which the test then damages. */
 const requests: Record<CommandName, object> = {
   QUERY_TRANSACTION: { query: { minHeight: 1, limit: 10 }, sort: { tIndex: 1 } },
   INDEX_TRANSACTION: { query: { signature: transfer.signature }, sort: {} },
