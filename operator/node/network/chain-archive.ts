@@ -37,7 +37,7 @@ export class ChainArchive {
 
   transactions({ query, sort }: Query): TransactionInBlock[] {
     const { blocks } = this.node;
-    const { offset, limit, signature, type, senderId: sender, recipientId: recipient } = query;
+    const { offset, limit, signature, senderId: sender, recipientId: recipient } = query;
     const { address, blockSignature } = query;
     const block = blockSignature ? (blocks.heightOf(blockSignature) ?? NaN) : undefined;
     const minHeight = Math.max(query.minHeight ?? 0, block ?? 0);
@@ -53,7 +53,8 @@ export class ChainArchive {
     const found: TransactionInBlock[] = [];
     let searched = 0;
     let matched = 0;
-    const conditions = { minHeight, maxHeight, type, sender, recipient, address };
+    // Without the type, which has no index: for a rare type, SQLite would read the whole chain.
+    const conditions = { minHeight, maxHeight, sender, recipient, address };
     const options = { isReversed: sort.tIndex === -1, limit: MOST_SEARCHED + 1 };
     for (const { record } of blocks.search(conditions, options)) {
       if (++searched > MOST_SEARCHED) throw new TooMuchWork('This search takes too long: ask for less');
