@@ -28,7 +28,7 @@ function notebook(page: Page) {
   return { faults, note };
 }
 
-/** The selectors of buttons that open a sheet or a dialog, for pages where a single tap is enough. */
+/** For some pages, the selector of a button that opens a sheet or a dialog. */
 const OPENERS: Record<string, string> = {
   'wallet/tabs': 'w-home-page header button >> nth=0',
   'wallet/home-create-wallet': 'w-mnemonic-choice button >> nth=1',

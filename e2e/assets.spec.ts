@@ -271,7 +271,7 @@ test('a scanner that finds nothing asks whether to continue, and releases the ca
   await page.getByRole('button', { name: 'Scan again' }).click();
   await expect.poll(isPaused).toBe(false);
 
-  // The scanner sets its timer only when the camera has started, a moment after the picture counts as playing.
+  // After "Scan again", the scanner sets its timer when the camera runs, a moment after the video counts as playing.
   const exit = page.getByRole('button', { name: 'Exit' });
   await expect(async () => {
     await passMinute();

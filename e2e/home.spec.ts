@@ -241,7 +241,7 @@ test('restarts in the chosen language, without asking for the password this time
   await openPhrase(page);
   await page.getByRole('button', { name: 'Copy The Mnemonic' }).click();
   await expect(page.getByText('it clears the clipboard in a minute')).toBeVisible();
-  // The phrase leaves the clipboard at the first tap after any restart.
+  // The phrase leaves the clipboard at the first tap after a reload.
   await page.reload();
   await signIn(page);
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('');

@@ -47,7 +47,7 @@ test('the app starts again when the phone reloads it at the address of an inner 
 });
 
 test("follows the phone's own size of text", async ({ page }) => {
-  // Other browsers have neither the property that identifies iPhones nor the font that reveals the text size.
+  // The test's browser has neither the property that identifies iPhones nor the font that reveals the text size.
   await page.addInitScript(() => {
     const { supports } = CSS;
     CSS.supports = (...rule: [string, string?]) =>

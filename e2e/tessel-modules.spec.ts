@@ -20,7 +20,7 @@ test.use({
   },
 });
 
-/** An element of the platform's kit, as a page's markup uses it. */
+/** The methods of an element of the platform's kit. */
 type KitElement = Record<string, (...args: unknown[]) => Promise<unknown>>;
 
 test('the platform scans codes, and its modules get what the page hands them', async ({ page, context }) => {

@@ -21,7 +21,7 @@ async function copyPhrase(page: Page): Promise<string> {
 
 const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
 
-/** Puts the app into the background, or back, as a phone reports it. */
+/** Puts the app into the background, or back, as a browser reports it. */
 async function setHidden(page: Page, isHidden: boolean): Promise<void> {
   await page.evaluate((value) => {
     Object.defineProperty(document, 'hidden', { value, configurable: true });

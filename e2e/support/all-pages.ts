@@ -82,7 +82,7 @@ export async function pageAddresses(): Promise<string[]> {
   return [...table.matchAll(/^  '?([\w/:-]+)'?: {$/gm)].map(([, address]) => address!);
 }
 
-/** Opens a page over the current one, and waits for its lists. Returns false if the app did not allow it. */
+/** Opens a page over the current one, and waits for its lists. */
 export async function openPage(page: Page, address: string, wallet: OpenedWallet): Promise<boolean> {
   const query = queriesOf(wallet)[address] ?? {};
   const isOpen = await page.evaluate(

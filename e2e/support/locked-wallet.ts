@@ -2,8 +2,8 @@ import { expect, type Page } from '@playwright/test';
 import { PASSWORD } from './new-wallet';
 
 /**
- * Makes the app believe that it was in the background for `absence` milliseconds. Then taps the button at once, if its
- * selector is given.
+ * Makes the app in a browser believe that it was in the background for `absence` milliseconds. Then taps the button at
+ * once, if its selector is given.
  */
 export async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
   await page.evaluate(

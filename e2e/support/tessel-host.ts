@@ -145,7 +145,7 @@ interface Answer {
   readonly body: string;
 }
 
-/** The socket between the platform and the app: frames of JSON, each with its length in front. */
+/** The socket between the platform and the app: frames of text, each with its length in front. */
 export class ExternalConnection {
   private received = Buffer.alloc(0);
   private requests = 0;

@@ -148,8 +148,9 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     'values-v29/app.xml': resource(`<resources>
     <color name="behind_page">#ffffff</color>
 </resources>`),
-    // Capacitor and the privacy screen need the styles by these names. The styles are light, like all pages. Before
-    // Android 12, the splash screen fades out in the style of the running app, so that style needs its settings, too.
+    // Capacitor and the privacy screen need the styles by these names. The styles are light, because the app has no
+    // dark mode. Before Android 12, the splash screen fades out in the style of the running app, so that style needs
+    // its settings, too.
     'values/styles.xml': resource(`<resources>
     <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
     <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">

@@ -61,7 +61,7 @@ function info(text: string, given: readonly Reason[]): string {
     // iPads rotate all apps that can share the screen with others.
     'UISupportedInterfaceOrientations~ipad': upright,
     UIRequiresFullScreen: true,
-    // All pages are light. In dark mode, the phone could draw its white clock on them.
+    // The app has no dark mode. A phone in dark mode could draw a white clock on its light pages.
     UIUserInterfaceStyle: 'Light',
     // The app uses only standard cryptography, so Apple need not ask about it at each upload.
     ITSAppUsesNonExemptEncryption: false,

@@ -22,7 +22,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** The events of the three pages, which pass a phrase to each other. */
+/** The events of all pages, such as "start pause". */
 const diary: string[] = [];
 /** All pages that were created, in weak references, to see which are released. */
 const pages: WeakRef<object>[] = [];
