@@ -22,6 +22,7 @@ export default tseslint.config(
       'node_modules/',
       'test-results/',
       'src/assets/',
+      'try.ts', // the README's example
     ],
   },
   {
