@@ -103,7 +103,7 @@ export class RippleButtonDirective extends DirectiveBase {
     HapticsPlugin.vibrateDisabled();
   }
 
-  /** The colour of the text from its class, such as "text-primary/50"; a class like "text-center" names none. */
+  /** The text's colour, but nearly transparent, if a class such as "text-primary" names it. Otherwise a light grey. */
   @cacheGetter
   private get textColor(): string {
     for (const name of this.hostElement.classList) {

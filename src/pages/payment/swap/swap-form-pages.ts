@@ -19,7 +19,7 @@ declare module '#shell/framework/navigation' {
 /** "true" once the user has read how the swap works. */
 const RULES_SETTING = 'rvln_swap_rate';
 
-/** The limited-time swap: RVLN for an asset of another chain. */
+/** The limited-time swap: users pay with an asset of another chain, and receive RVLN. */
 @Component({
   selector: 'ky-initiate-swap-page',
   imports: [HeaderButtonComponent, OrderFormComponent, PAGE_KIT, PaymentFrameComponent],
