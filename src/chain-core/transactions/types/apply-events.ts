@@ -59,7 +59,7 @@ interface AssetEvents {
       recipientId: string;
     };
   issueAsset: AmountChange & { genesisAddress: string; sourceChainName: string };
-  /** The account that applied for the asset receives `frozenMainAssetPrealnum` for it. */
+  /** Doesn't pay `frozenMainAssetPrealnum` to the account that applied for the asset: `asset` events do. */
   increaseAsset: AmountChange & {
     applyAddress: string;
     sourceChainName: string;

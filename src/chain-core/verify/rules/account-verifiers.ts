@@ -4,7 +4,7 @@ import type { ApplyEventName } from '#chain-core/transactions/types/apply-events
 import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
-/** Events of custom transactions that only the host checks. */
+/** Events of custom transactions that only the host checks against the chain's state. */
 const checkedByHosts: readonly ApplyEventName[] = [
   'issueEntityV1',
   'issueEntityMultiV1',

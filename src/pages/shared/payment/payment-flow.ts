@@ -339,7 +339,8 @@ export class PaymentFlow {
 
   /**
    * Sends a signed transaction, again and again if the user wants, until its result is known. Returns false if the user
-   * stops before that: the history will show the result. Throws if the payment is refused.
+   * stops before that: the history will show the result. Throws if the payment is refused. Also throws, without sending
+   * anything, if the chain already has this transaction or another one with its nonce, perhaps from another phone.
    *
    * @param order sends an order's payment to the operator, who sends it to the chain
    */
