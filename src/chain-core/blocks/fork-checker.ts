@@ -16,7 +16,10 @@ export enum BlockPlot {
   FORK = 'FORK',
   /** Accepts the block: it belongs to the node's chain, or continues it. */
   MERGE = 'MERGE',
-  /** Undecided: the blocks have the same height, but different parents. All blocks since the fork are compared. */
+  /**
+   * Undecided: the blocks have the same height, but different parents. All blocks since the fork are compared. If the
+   * fork is too old for that, the node keeps its own chain.
+   */
   PUZZLED = 'PUZZLED',
 }
 

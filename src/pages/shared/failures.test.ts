@@ -18,7 +18,7 @@ test('shows texts that users understand, whatever the error', async () => {
     ],
     // A server's text may be the name of a built-in property.
     [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
-    // If the disk is full, the error has no message.
+    // If the disk is full, the error may have no message.
     [
       () => Promise.reject(new DOMException('', 'QuotaExceededError')),
       'The storage of this device is full. Free up some space, then try again.',

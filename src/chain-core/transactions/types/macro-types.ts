@@ -90,7 +90,7 @@ async function verifyInput(
   ensure(others.includes(type), 'PROP_IS_INVALID', { prop: `type ${type}`, target });
 }
 
-/** The home chain also accepts a minimum of 0, and has a base for the steps. */
+/** The home chain also accepts a minimum of 0, and checks `base`. Calls of the macro ignore `base` and `step`. */
 function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: string): void {
   const { type, format, max, step, calc } = input;
   const { isPositiveBigFloatContainZero, isPositiveBigFloatNotContainZero } = checks.baseHelper;
