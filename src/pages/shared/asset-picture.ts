@@ -34,7 +34,7 @@ export class AssetPictureComponent extends DirectiveBase {
   readonly logoUrl = input<string>();
   /** The token's contract; ignored on internal chains. Anybody can issue a token with a well-known asset's name. */
   readonly contract = input<string>();
-  /** The logo that the chain knows, for pages that know none. */
+  /** The logo for pages that know none. */
   private readonly chainLogo = linkedSignal<string | undefined>(() => {
     void [this.assetType(), this.chain()]; // reading both resets the logo when the asset changes
     return undefined;

@@ -11,8 +11,8 @@ import { OpenOverlays } from '#shell/framework/overlays';
 @Directive()
 export abstract class SecretPage extends PageBase {
   /**
-   * Whether the secret exists only on this page, like a new phrase. The page is then hidden, not closed: the user may
-   * be copying the phrase to another app.
+   * Whether the secret is not stored yet, like a new phrase. The page is then hidden, not closed: the user may be
+   * copying the phrase to another app.
    */
   protected isOnlyCopy(): boolean {
     return false;

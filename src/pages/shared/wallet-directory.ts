@@ -33,7 +33,7 @@ export interface SelectWalletItem {
   readonly symbol: string;
   readonly address: string;
   readonly isMain: boolean;
-  /** The balance of the chain's main asset. Missing until the page has read it. */
+  /** The balance of the chain's main asset. Missing while it is unknown. */
   balance?: string;
   readonly decimals: number;
 }
@@ -66,7 +66,7 @@ export class SelectWalletService {
 
   /**
    * The wallets of these chains, in their order. Each chain's main wallet comes first. Leaves out wallets whose stored
-   * address is known to belong to another key.
+   * address has failed `AddressCheck`.
    */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
     const { mainWalletList, notMainWalletList } = await this.getWalletListData();

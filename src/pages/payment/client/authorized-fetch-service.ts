@@ -60,8 +60,8 @@ export class AuthorizedFetchService {
 
   /**
    * The device's token with the invite codes of its addresses, renewed if necessary. If the operator does not recognise
-   * the device, the user is asked to verify their identity. A function as parameter replaces that question; with false,
-   * the call fails.
+   * the device, asks the user to verify their identity, and returns undefined. A function as parameter replaces that
+   * question; with false, the call fails.
    */
   async getVerifyToken(
     onUnknownDevice: boolean | (() => Promise<unknown>) = true,

@@ -39,7 +39,7 @@ export class InviteCodes {
     return this.of(chain, address);
   }
 
-  /** The code whose rewards the user is looking at. A user may have several codes. */
+  /** The code that the pages for rewards and withdrawals show first. A user may have several codes. */
   get chosen(): string {
     return localStorage.getItem(CHOSEN_CODE) ?? '';
   }

@@ -72,7 +72,7 @@ export interface SwapNormalAsset {
   readonly icon: string;
 }
 
-/** How many units of each asset cost one dollar, and the share of the swapped value that the operator keeps. */
+/** How many whole coins of each asset cost one dollar, and the share of the swapped value that the operator keeps. */
 export interface SwapNormalPrice {
   readonly price: ByAsset<OperatorFraction>;
   readonly feePercent: OperatorFraction;
@@ -85,7 +85,7 @@ export interface SwapRecordsQuery {
 }
 
 export interface SwapLimitedPriceEntry {
-  /** How many units of the reference asset one unit of this asset buys, with 2 decimals. */
+  /** How many whole coins of the reference asset one coin of this asset buys, with 2 decimals. */
   readonly scale: number;
   readonly zuskScale: OperatorFraction;
   readonly originScale: OperatorFraction;
@@ -117,7 +117,7 @@ export class SwapService extends OperatorService {
   /** The rewards for inviters in percent: for the orders of friends, and for those of the friends' friends. */
   readonly getSwapLimitedRewards = () =>
     this.get<{ rewards: [number, number] }>('/payment/swap/limitedRewards', {}, PUBLIC);
-  /** How many units of each asset cost one dollar. */
+  /** How many whole coins of each asset cost one dollar. */
   readonly getAssetsPrice = () =>
     this.get<ByAsset<OperatorFraction>>('/payment/swap/marketPrice', {}, PUBLIC);
   readonly getSwapLimitedAssetTypeList = () =>

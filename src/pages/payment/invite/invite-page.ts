@@ -28,7 +28,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** "true" once a new user has been shown where to enter the inviter's code. */
+/** "true" once the user has been shown where to enter the inviter's code. */
 const TIP_SETTING = 'FIRST_SHOW_FILL_INVITE_CODE_TIPS';
 const TIP_MS = 3_000;
 

@@ -56,7 +56,7 @@ export class InternalSwapOrder implements OrderKind {
       receivable: assets.filter(({ entry }) => entry.swapMode !== SwapMode.FROM_ONLY),
       fits: (pay, receive) =>
         !(pay as SwappedAsset).entry.unableToAsset?.includes(receive.assetType.toUpperCase()),
-      // A price is the number of units that cost one dollar.
+      // A price is the number of whole coins that cost one dollar.
       ratio: (pay, receive) => {
         const [paid, bought] = [pay, receive].map(({ assetType }) =>
           fractionOf(price[assetType.toUpperCase()]),

@@ -41,7 +41,7 @@ export function holdingRule(paid?: SupportAsset) {
 }
 
 /**
- * Sells RVLN on Ravelin for an asset of another chain: only at certain hours, and with daily limits for each invite
+ * Gives RVLN on Ravelin for an asset of another chain: only at certain hours, and with daily limits for each invite
  * code and for all together.
  */
 @Injectable()
@@ -88,7 +88,7 @@ export class LimitedSwapOrder implements OrderKind {
       payable: (await Promise.all(payable)).flat(),
       receivable: offered.length > 0 ? [{ chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' }] : [],
       closed: this.countdown.closed,
-      // A price is the number of units that cost one dollar.
+      // A price is the number of whole coins that cost one dollar.
       ratio: ({ assetType }) => {
         const { zuskScale, originScale } = prices[assetType.toUpperCase()] ?? {};
         const [bought, paid] = [fractionOf(zuskScale), fractionOf(originScale)];

@@ -16,7 +16,7 @@ export class StageCountdown {
   private readonly status = signal(SwapStatus.SWAPPING_IN_PROGRESS);
   private readonly countdown = new Countdown();
 
-  /** Why nobody can swap now; undefined while a stage is open. */
+  /** Why nobody can swap now; undefined if swaps are possible. */
   readonly closed = computed(() => {
     if (this.status() === SwapStatus.FULLY_CLAIMED) return $localize`:@@swap.snappedUp:Snapped up`;
     if (this.status() !== SwapStatus.NOT_BEGIN) return undefined;

@@ -9,7 +9,7 @@ export interface CaptchaAnswer {
   readonly randstr: string;
 }
 
-/** The message of the vendor's widget. `ret` is 0 if the user has solved the captcha. */
+/** The frame's message. `ret` is 0 if the user has solved the captcha. */
 interface WidgetReport extends Partial<CaptchaAnswer> {
   readonly ret?: number;
   /** Whether the widget could not be loaded or shown. */

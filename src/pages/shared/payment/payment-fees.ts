@@ -24,7 +24,7 @@ export interface FeeSubject {
 interface Fee {
   /** The fee in the main asset's smallest unit. For tokens on Tron, `fundsError` asks for less. */
   readonly units: Signal<bigint>;
-  /** Determines the fee for this payment, which the user then confirms. Throws if the chosen fee is too low. */
+  /** Determines the fee for this payment. May throw, for example if the chosen fee is below the minimum. */
   settle(subject: FeeSubject): Promise<void>;
   /** The fee as arguments for the chain's `createTransaction`. */
   args(): Partial<CreateTransactionArgs>;

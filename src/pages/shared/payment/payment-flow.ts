@@ -308,7 +308,7 @@ export class PaymentFlow {
     return this.signOnce(payment, create, (earlier) => earlierTextOf(earlier, !!args.fromType));
   }
 
-  /** Signs a payment. If an earlier one may still be carried out, asks first, and returns undefined if users decline. */
+  /** Signs a payment. If it could repeat an earlier one, asks the user, and returns undefined if they decline. */
   async signOnce(
     payment: Omit<SignedTransaction, 'created'>,
     create: () => Promise<CreatedTransaction>,

@@ -16,7 +16,7 @@ export interface Poster {
   draw(): Promise<string>;
 }
 
-/** Shares a page's poster, or saves it to the user's pictures. It is drawn when it is first needed. */
+/** Shares or saves a page's poster, which is drawn when it is first needed. */
 @Injectable()
 export class PosterSharing {
   private readonly permissions = inject(PermissionService);
