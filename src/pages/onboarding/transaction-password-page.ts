@@ -112,8 +112,8 @@ export class SetTransactionPasswordPage extends PageBase {
   });
 
   /**
-   * Asks the user to confirm, and sends the transaction that sets the password. Returns false if they decline or have
-   * left the page, or if the server refuses the transaction.
+   * Asks the user to confirm, and sends the transaction that sets the password. Returns false if nothing was sent, or if
+   * `deliver` has thrown.
    */
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;

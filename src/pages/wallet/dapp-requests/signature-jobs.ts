@@ -75,8 +75,8 @@ export class SignatureJobs {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /**
-   * Throws if an address, a message or a transfer is invalid, or if a message must never be signed. The user never sees
-   * such requests. `prepare` finds other faults, and shows them.
+   * Throws if the chain is unknown, if an address, a message or a transfer is invalid, or if a message must never be
+   * signed. The user never sees such requests. `prepare` finds other faults, and shows them.
    */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;

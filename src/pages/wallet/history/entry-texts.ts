@@ -36,7 +36,7 @@ export interface AmountChange {
 }
 
 /**
- * The amount that an entry added to the owner's balance or took from it.
+ * The amount of an entry, with a minus if the owner pays it.
  * @param shorten whether to shorten long names of holdings, for lists
  */
 export function amountChangeOf(
@@ -70,7 +70,7 @@ export const readable = (change: string): string =>
 /** The servers of outside chains name the fields of a transaction differently. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
-/** The amount that an outside chain's transaction paid, in smallest units. */
+/** The amount of an outside chain's transaction, in smallest units, and the asset's symbol. */
 export function paymentOf(
   { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
   { chain, symbol }: HistoryOwner,

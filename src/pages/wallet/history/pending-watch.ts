@@ -5,8 +5,8 @@ import type { PageBase } from '#shell/framework/bases';
 const BLOCK_MS = 10_000;
 
 /**
- * While something waits for a block and the page is visible, asks again every ten seconds, and at once when the user
- * returns: users who believe that a payment was never made pay it again.
+ * While something is pending and the page is visible, asks again every ten seconds, and at once when the user returns:
+ * users who believe that a payment was never made pay it again.
  */
 export function watchPending(page: PageBase, isPending: () => boolean, ask: () => Promise<unknown>): void {
   const isInView$ = page.pauseReasons$.pipe(

@@ -76,8 +76,8 @@ export class MimeLanguagePage extends PageBase {
     void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
     sessionStorage.setItem('SELECT_LANGUAGE', '1');
     const { lock } = this.injectorForceGet(WalletDataStorageService);
-    // The tab's name passes the key to the restarted app, and is kept only in memory. Without the key, the app asks for
-    // the password.
+    // The tab's name passes the key to the restarted app, and is kept only in memory. Without the key, the app may ask
+    // for the password.
     await lock.handOver().then(
       (key) => (window.name = key),
       (error: unknown) => this.console.error(error),
