@@ -7,8 +7,8 @@ import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
 /**
- * Requests all files of the tabs page, or of a new user's first page, at once. Otherwise, each would be requested only
- * when the previous one has run. Users who have opened the tabs before will most likely open them again.
+ * Loads the tabs page, or a new user's first page, while the app starts. `index.html` preloads their files, too, but
+ * older versions of Safari ignore that. Users who have opened the tabs before will most likely open them again.
  */
 function fetchFirstPage(): void {
   const hasSeenTabs = localStorage.getItem('⏲APP_INSTALL_TIMESTAMP') !== null;

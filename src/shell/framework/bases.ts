@@ -214,7 +214,10 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.injectorForceGet(ActivatedRoute);
   }
 
-  /** The results of the route's resolvers, by key. The resolvers run again when the user comes back to the page. */
+  /**
+   * The data of the route and the results of its resolvers, by key. The resolvers run again when the user comes back to
+   * the page.
+   */
   get resolveData(): Data {
     return this.activatedRoute.snapshot.data;
   }

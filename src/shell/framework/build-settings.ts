@@ -1,7 +1,7 @@
 import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
 
 /**
- * The purpose of a build. `test` is production code on the chains' "dev" networks, with every server on the page's own
+ * The purpose of a build. `test` is production code on the chains' "dev" networks, with its `servers` on the page's own
  * origin.
  */
 export type BuildKind = 'production' | 'development' | 'test';
@@ -14,7 +14,7 @@ export interface ServerSettings {
   readonly webSite: string;
   /** The server of Nebrivo, the partner's application for digital property. */
   readonly nebrivo: string;
-  /** Where the Tessel platform finds its apps, Nebrivo among them. */
+  /** The Tessel platform's list of apps, Nebrivo among them. */
   readonly tesselApps: string;
   /** If the app is shown in a frame, it exchanges messages only with this site. */
   readonly miniAppHost: string;

@@ -170,8 +170,8 @@ export class NavController {
   }
 
   /**
-   * Opens a page. Returns true if that page has opened, or another one that its guard chose instead. The query stays in
-   * memory, because it may contain secrets.
+   * Opens a page. Returns true if that page has opened, or another one that its guard chose instead. Throws if the page
+   * cannot be loaded. The query stays in memory, because it may contain secrets.
    */
   routeTo<Address extends PageAddress>(
     address: Address,
@@ -245,7 +245,8 @@ export class NavController {
 
   /**
    * Opens a page that locks the app. Returns true if that page has opened, or another one that its guard chose instead.
-   * Pages below may still be working: their own navigations wait until the app is unlocked.
+   * Throws if the page cannot be loaded. Pages below may still be working: their own navigations wait until the app is
+   * unlocked.
    */
   async lock<Address extends PageAddress>(address: Address, query: PageQueries[Address]): Promise<boolean> {
     const release = this.hold();

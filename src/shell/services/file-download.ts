@@ -20,7 +20,8 @@ export class FileDownloadService {
   private readonly running = new Map<string, FileDownload>();
 
   /**
-   * Downloads a file, or joins the download from the same address that is in progress.
+   * Downloads a file, or joins the download from the same address that is in progress. Without a digest, a file on the
+   * device that has the same name and size is not downloaded again.
    * @param digest the SHA-256 that the file must have, as hex
    */
   download(url: string, digest?: string): FileDownload {

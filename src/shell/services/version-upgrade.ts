@@ -49,7 +49,7 @@ export class VersionUpgradeService {
   private readonly hasNeed = signal(false);
   private readonly firstOffer = new PromiseOut<unknown>();
   readonly needUpgradeApp = {
-    /** Whether the last check found a newer version. */
+    /** Whether the last check found a newer version to offer. */
     hasNeed: this.hasNeed.asReadonly(),
     /** Resolves when the check at start is over and its dialog is closed. */
     waitClose: this.firstOffer.promise,
@@ -82,7 +82,7 @@ export class VersionUpgradeService {
     return dialog;
   }
 
-  /** The newer version, if there is one. */
+  /** The newer version to offer, if there is one. */
   private async checkUpdate(language: string): Promise<UpgradeOffer | undefined> {
     let newer: UpgradeOffer | undefined;
     try {

@@ -27,7 +27,7 @@ abstract class OverlayOpener extends ComponentBase {
       if (!this.isOpen()) return;
       let overlay: OpenedOverlay | undefined;
       let isWanted = true;
-      // Wait a moment, until a sheet that closes in the same task has gone: only one of each kind can be open.
+      // Wait a moment, until a sheet that closes in the same task has gone: only one sheet of each kind can be open.
       queueMicrotask(() => {
         if (isWanted) overlay = this.open();
       });

@@ -110,7 +110,7 @@ export interface ToZUSKOptions {
   toFixedByThanOrEqualTo1?: number;
 }
 
-/** Converts an amount in base units into dollars, at the coin's price in the pool. */
+/** Converts an amount in base units into dollars, by what the pool pays out for one coin. */
 export function toZUSK(amount: string | number | bigint, options: ToZUSKOptions = {}): string {
   const { poolInfo, prefix = '$', decimals = 8, unit = '100000000', useGrouping = false } = options;
   if (!poolInfo?.anchorCoinsName) return `${prefix}0`;
