@@ -74,7 +74,7 @@ export abstract class BlockLogicVerifierBase {
     if (this.configHelper.generation.delegates) await this.checkNewDelegates(height, transactionGetter);
   }
 
-  /** Only `RoundEndBlockLogicVerifier` compares these figures. */
+  /** Does nothing, except in `RoundEndBlockLogicVerifier`. */
   checkMaxBeginBalanceAndMaxTxCount(_block: BlockModel, _expected: RoundFigures): void {}
 
   async isBlockAlreadyExist(signature: string, height: number, getter?: BlockGetterHelper): Promise<void> {

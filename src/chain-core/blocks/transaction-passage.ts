@@ -138,8 +138,8 @@ export class TransactionPassage {
   }
 
   /**
-   * On chains with delegates, senders owe a proof of work for all but their first transaction in a block, except in the
-   * chain's first blocks. So a transaction without one may pass in a later block.
+   * On chains with delegates, all but very rich senders owe a proof of work for their second and later transactions in a
+   * block, except in the chain's first blocks. So a transaction without one may pass in a later block.
    */
   async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;

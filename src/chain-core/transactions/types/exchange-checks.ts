@@ -256,7 +256,10 @@ export function checkPrice(type: TransactionTypeBase, offered: readonly Item[], 
   return isPriced;
 }
 
-/** Checks an offer, or an acceptance, which must take the whole offer. Taking back an own offer costs 0. */
+/**
+ * Checks an offer, or an acceptance, which must take the whole offer. The wanted amounts can be 0, because an account
+ * that takes back its own offer pays no price.
+ */
 export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeveral): Sides {
   const { recordName } = type;
   const { toExchangeAssets, beExchangeAssets } = record;

@@ -102,7 +102,10 @@ function checkPriceOfSome(
     checkPaid(`beExchangeAsset.${prop}`, paid, BigInt(price), 'beExchangeAnyMulti');
 }
 
-/** For acceptances that take everything that is offered, and pay everything that is wanted. Own offers cost nothing. */
+/**
+ * For acceptances that take everything that is offered, and pay everything that is wanted. Senders who take back their
+ * own offer pay no price.
+ */
 export function matchMultiAll(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI_ALL'>,
