@@ -201,7 +201,10 @@ export interface AccountGetterHelper {
   >;
 }
 
-/** Changes of balances, by address, magic and asset type. Debits are negative. */
+/**
+ * A block's changes of balances, by address, magic and asset type. Debits are negative. Rewards are left out, and so are
+ * changes that add up to 0: blocks of the home chain contain a hash over all entries.
+ */
 export type AssetsChange = Readonly<
   Record<string, Readonly<Record<string, Readonly<Record<string, bigint>>>>>
 >;

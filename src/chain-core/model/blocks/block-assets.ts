@@ -31,7 +31,7 @@ export class RoundLastAssetModel extends defineModel(
   }
 }
 
-/** The asset of a common block on the home chain: a hash over the block's changes of balances. */
+/** The asset of a common block on the home chain: a hash over the block's changes of balances, without rewards. */
 export class CommonBlockAssetModel extends defineModel('CommonBlockAssetModel', {
   assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')),
 }) {}

@@ -60,7 +60,7 @@ function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefin
 }
 
 /**
- * Changes the sign in the text itself, because a calculated result would be cut to 8 decimals. Writes out exponents,
+ * Changes the sign in the text itself, because a calculated result would be rounded to 8 decimals. Writes out exponents,
  * except those of numbers below a millionth.
  */
 function negated(text: string): string {
