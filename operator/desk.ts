@@ -6,8 +6,8 @@ import { Bare, demand, filled, get, post, type Route } from './routes';
 import type { Switches } from './switches';
 
 /**
- * Routes of the operator's own page: the chains' state, a faucet, and the switches that apply to all clients. Tests
- * also use the routes that hold back transactions.
+ * Routes of the operator's own page: the chains' state, a faucet, and the switches that apply to all clients. Only
+ * tests use the routes that hold back transactions.
  */
 export function deskRoutes(
   chains: readonly OperatorChain[],

@@ -38,7 +38,7 @@ export class Devices {
 
   /**
    * The device of a request's token, with the addresses that it signed with to get this token. Addresses for which it
-   * signed later are missing.
+   * signed later are missing. Throws without a valid token.
    */
   of({ token, now }: RequestContext): Device {
     const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);

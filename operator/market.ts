@@ -77,7 +77,7 @@ export class Market {
 
   /**
    * Calculates what an amount gives at the prices that were quoted to the customer, and how that changes the pools. The
-   * caller applies `changes`. Throws if a pool would lose by the swap.
+   * caller applies `changes`. Throws if a pool would lose by the swap, or if the amount is too small to convert.
    */
   exchange(from: string, to: string, amount: bigint, { paid, got }: { paid: Price; got: Price }) {
     const isThroughTwo = from !== DOLLAR && to !== DOLLAR;

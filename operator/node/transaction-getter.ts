@@ -25,8 +25,8 @@ export function transactionGetter(
   const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
   /**
    * The transactions that were found last, by their signatures: many answers to one offer can follow each other. They
-   * stay right if blocks are undone: a signature belongs to one transaction, and `find` first looks whether the chain
-   * has it.
+   * stay right if blocks are undone: each signature was made for one transaction, and `find` first looks whether the
+   * chain has it.
    */
   const lastFound = new RecentlyUsed<string, Transaction>(10);
   const find = async (signature: string, range: HeightRange) => {

@@ -117,9 +117,10 @@ export class OrderBook {
   }
 
   /**
-   * Stores an order and broadcasts its payment. If the chain refuses the payment, the order is deleted. If the chain's
-   * answer is unknown, the order stays, and the next run of `advance` sends the same payment if the chain lacks it. If
-   * the chain then refuses the payment, the order has failed, but stays: the payment may still come into a block.
+   * Stores an order and broadcasts its payment. If the chain refuses the payment, deletes the order and throws. If the
+   * chain's answer is unknown, the order stays, and the next run of `advance` sends the same payment if the chain lacks
+   * it. If the chain then refuses the payment, the order has failed, but stays: the payment may still come into a
+   * block.
    */
   async accept(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {

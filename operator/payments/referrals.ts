@@ -23,7 +23,7 @@ interface Reward {
   readonly createdTime: number;
 }
 
-/** Rewards for invitations: inviters get a part of each completed mint and limited-time swap. */
+/** Rewards for invitations: inviters earn a percentage of what each completed mint and limited-time swap is worth. */
 export class Referrals {
   constructor(
     private readonly store: Store,

@@ -29,7 +29,10 @@ export class ChainChannelGroup extends GroupLists {
     return Resolve(ChainChannelGroup, own);
   }
 
-  /** Asks one peer after another for a block. Returns undefined if it isn't found. */
+  /**
+   * Asks one peer after another for a block. Returns undefined if it isn't found. With `abortWhenNoChainChannel`, can
+   * also throw if the group has no peers.
+   */
   async queryBlock(query: BlockQuery, options: RunOptions = {}): Promise<BlockModel | undefined> {
     const { height } = query;
     const filter: ChannelFilter = ({ maybeHeight }) => height === undefined || maybeHeight >= height;

@@ -64,7 +64,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   canQueryTindex = false;
   canGetTransactionInBlock = false;
   blobSupportAlgorithms: readonly string[] = [];
-  /** The most entries to ask for in one request. */
+  /** The most entries that the peer sends in one answer. */
   limitQueryTransactions = 100;
   limitIndexTransactions = 100;
   limitDownloadTransactions = 100;

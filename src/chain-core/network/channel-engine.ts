@@ -292,7 +292,7 @@ export abstract class ChannelEngine extends KnownPeer {
     return strategy;
   }
 
-  /** Accepts an answer only from the peer that was asked, and only if it belongs to the request. */
+  /** Only the peer that was asked can answer a request: each peer has its own list of pending ones. */
   private takeAnswer(
     req_id: number,
     cmd: ChannelCommand,
