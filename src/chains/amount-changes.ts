@@ -63,7 +63,7 @@ export const HOLDING_LABELS: Readonly<Record<number, string>> = {
 
 /**
  * Something that an account gives or gets. `from` or `to` is missing if there is no account on the other side, as for
- * fees, new assets and frozen amounts.
+ * fees and new assets.
  */
 interface Movement {
   readonly from?: string;

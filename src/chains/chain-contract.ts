@@ -169,8 +169,8 @@ export interface CreatedTransaction<Transaction = unknown> {
  * - "taken": the server has accepted it, or the chain shows it.
  * - "handedOver": another app has received it, and may send it.
  * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
- * - "unknown": nobody has answered yet.
- * - "refused": the server has refused it, but may still carry it out.
+ * - "unknown": it is being sent, or nobody knows the result yet.
+ * - "refused": the server has refused it, but may still carry it out. Or it has expired.
  * - "replaced": another transaction with the same nonce has taken its place.
  */
 export type DeliveryState = 'taken' | 'handedOver' | 'ordered' | 'unknown' | 'refused' | 'replaced';

@@ -339,8 +339,8 @@ export abstract class ChainRegistry {
   }
 
   /**
-   * Returns a logo to show at once, and a function that asks the chain for the asset's own logo. The answer is stored
-   * for later calls of `getAssetLogoUrl`.
+   * Returns a logo to show at once, and a function that returns the asset's own logo. The function asks the chain, unless
+   * the answer was stored by an earlier call.
    */
   async getAssetLogoUrl(
     chainName: InternalChain,

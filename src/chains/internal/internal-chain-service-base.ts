@@ -54,7 +54,10 @@ const HIGHEST = 0xffffffff;
 /** Milliseconds by which the clocks of phones and nodes may differ. */
 const CLOCK_DRIFT_MS = 60_000;
 
-/** An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic. */
+/**
+ * An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic, or any
+ * other text from which the account was made.
+ */
 export abstract class InternalChainServiceBase extends ChainServiceBase<InternalChain> {
   private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
   private readonly blocks = new Map<number, BlockInfo>();

@@ -37,8 +37,8 @@ interface Payment {
 }
 
 /**
- * The address of a compressed public key. Empty if Bitcoin doesn't use this purpose, and for most coins whose addresses
- * have other forms than Bitcoin's. May throw for purposes other than 44 if the coin has no segregated-witness addresses.
+ * The address of a compressed public key. Empty if the coin has no addresses for this purpose, and for most coins whose
+ * addresses have other forms than Bitcoin's.
  */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,

@@ -278,7 +278,7 @@ export class WalletDataStorage {
 
   /**
    * Deletes an imported wallet with its address record, and returns it. Returns undefined if the list has no such
-   * address.
+   * address. If the wallet's phrase or key is damaged, deletes the wallet, and then throws.
    */
   async deleteNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
     return this.reveal(() =>
