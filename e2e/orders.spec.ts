@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { PromiseOut } from '#toolkit/deferred';
-import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import {
   amount,
   assetChoice,
@@ -225,6 +225,22 @@ test('explains each failure clearly, and nothing is lost or paid twice', async (
   await submit(redemption(page)).click();
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await expect(redemption(page)).toContainText('1 ZUSK = 0.9 USDT');
+});
+
+test('an accepted order does not look like a failed one if its details cannot be loaded', async ({
+  page,
+  context,
+}) => {
+  await createWallet(page);
+  await openMintTab(page);
+  await amount(mint(page)).fill('20');
+  await submit(mint(page)).click();
+  await sheet(page).getByRole('button', { name: 'Next' }).click();
+  await sheet(page).getByRole('textbox').fill(PASSWORD);
+  await context.route('**/chunk-*.js', (route) => route.abort());
+  await sheet(page).getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.getByRole('dialog', { name: 'Transaction sent successfully' })).toBeVisible();
+  await expect(sheet(page)).toHaveCount(0);
 });
 
 test('a swipe leads from minting to redemption, and from one history to the other', async ({ page }) => {

@@ -16,9 +16,10 @@ import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
 import { Withdrawals } from './withdrawals';
 
-const routeTo = vi.fn();
+const routeTo = vi.fn(async () => true);
 const requestPassword = vi.fn();
 const confirm = vi.fn(async () => true);
+const alert = vi.fn();
 /** Withdrawals with this operator, on a device whose storage is full. */
 function withdrawalsWith(operator: object): Withdrawals {
   const fullStore = { getWithdrawTimes: async () => Promise.reject(new Error('QuotaExceededError')) };
@@ -26,7 +27,7 @@ function withdrawalsWith(operator: object): Withdrawals {
     { provide: WithdrawService, useValue: operator },
     { provide: KyvoDataStorageService, useValue: fullStore },
     { provide: NavController, useValue: { routeTo } },
-    { provide: StandardDialogs, useValue: { confirm: async () => false } },
+    { provide: StandardDialogs, useValue: { confirm: async () => false, alert } },
     { provide: InviteCodes, useValue: {} },
     { provide: AddressCheck, useValue: { confirm } },
     { provide: PermissionService, useValue: { requestPassword } },
@@ -48,6 +49,9 @@ test('refuses a second withdrawal while one is running; a failure to count withd
   expect(await withdrawn).toBe(true);
   expect(routeTo).toHaveBeenCalledWith('history/submitted', expect.objectContaining({ amount: '2' }));
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
+  routeTo.mockRejectedValueOnce(new Error('the page could not be loaded'));
+  expect(await withdrawals.withdraw(order)).toBe(true);
+  expect(alert).toHaveBeenCalledWith({ bodyMessage: 'submitted successfully' });
 });
 
 test('reports a withdrawal that was accepted without a response, before another one is possible', async () => {

@@ -97,7 +97,10 @@ export class Withdrawals {
     }
     await this.count(inviteCode);
     const query = { amount, receiveAddress: wallet.address, fromType, inviteCode };
-    await this.nav.routeTo('history/submitted', query);
+    // If the page can't be loaded, users must not believe that the withdrawal has failed.
+    await this.nav
+      .routeTo('history/submitted', query)
+      .catch(() => this.dialogs.alert({ bodyMessage: submittedText }));
     return true;
   }
 
@@ -155,4 +158,5 @@ export class Withdrawals {
   }
 }
 
+const submittedText = $localize`:@@invite.submitted:submitted successfully`;
 const stillOpenText = $localize`:@@invite.stillOpen:Your previous withdrawal is not confirmed yet. Please wait a minute.`;

@@ -304,10 +304,14 @@ export class OrderFormComponent extends ComponentBase {
     // Orders may change the prices, so load them again. But an order that may not have reached the operator yet may
     // still need the prices that were sent last.
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
-    if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
+    if (isAccepted) void ToastPlugin.show(sentText);
     if (this.isDestroyed) return;
     if (!isAccepted) return this.gotoHistory();
-    await this.nav.routeTo('mint/transaction-detail', { ...detail, history: JSON.stringify(this.history) });
+    const query = { ...detail, history: JSON.stringify(this.history) };
+    // If the page can't be loaded, users must not believe that the order has failed.
+    await this.nav
+      .routeTo('mint/transaction-detail', query)
+      .catch(() => this.alert({ bodyMessage: sentText }));
   }
 
   gotoHistory(): void {
@@ -325,4 +329,5 @@ export class OrderFormComponent extends ComponentBase {
   }
 }
 
+const sentText = $localize`:@@payment.sent:Transaction sent successfully`;
 const sameTokenText = $localize`:@@swap.sameToken:Same wallet and same token swap is not possible`;
