@@ -12,8 +12,8 @@ async function settled(page: Page, name: string): Promise<void> {
 }
 
 /**
- * Opens the sample. Returns a function that slows down all motion: a busy machine would only see the end of a quick
- * one.
+ * Opens the sample. Returns a function that sets the speed of all motion: a busy machine would only see the end of a
+ * quick one.
  */
 async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {
   const devTools = await page.context().newCDPSession(page);

@@ -110,7 +110,7 @@ test('a list fills the screen again when the window becomes taller, and after a 
 }) => {
   await open(page, 'lists');
   await expect(page.getByRole('listitem')).toHaveCount(15);
-  await page.evaluate(() => (lists.loads = 10)); // the second load would fail
+  await page.evaluate(() => (lists.loads = 10)); // otherwise, the second load would fail
   await page.waitForTimeout(200); // the list has noticed that it has enough entries
   await page.setViewportSize({ width: 390, height: 1500 });
   await expect(page.getByRole('listitem')).toHaveCount(30);

@@ -278,7 +278,7 @@ test('the promotion counts down into the next tier, and its poster can be scanne
   await expect(current).toContainText('At the beginning');
   await expect(current).toContainText(/Next tier in\s*\d+d \d\d:\d\d:\d\d/);
 
-  // Set both clocks a month ahead, to a few seconds before the second tier begins.
+  // Set both clocks to a few seconds before the second tier begins.
   const next = new Date(result.depositTimeRule[1]!.startDate).getTime();
   await page.goBack();
   await setTroubles(page, { time: `+${next - 8000 - Date.now()}` });

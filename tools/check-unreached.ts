@@ -13,8 +13,8 @@ const STARTS = [
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;
 
 /**
- * Refuses code in `src/` that neither the app nor the operator imports, unless ARCHITECTURE.md lists it under "Kept for
- * others". Also refuses entries of that list that are in use.
+ * Refuses code in `src/`, except tests, that neither the app nor the operator imports, unless ARCHITECTURE.md lists it
+ * under "Kept for others". Also refuses entries of that list that are in use.
  */
 export async function checkUnreached(): Promise<void> {
   const reached = new Set<string>();

@@ -14,7 +14,7 @@ export async function fillWalletForm(page: Page): Promise<void> {
   await page.locator('w-agreement-box').getByRole('checkbox').check();
 }
 
-/** Enters the phrase on the page that restores the identity wallet. */
+/** Restores the identity wallet, from the page that asks for its phrase to the tabs. */
 export async function enterPhrase(page: Page, phrase: string): Promise<void> {
   await page.locator('w-mnemonic-recover-wallet-page textarea').fill(phrase);
   await fillWalletForm(page);

@@ -106,7 +106,7 @@ export class TesselHost {
     if (url.startsWith('/barcode-scanning.sys.tessel/process')) {
       let last: Promise<unknown> = Promise.resolve();
       socket.on('message', (data: Buffer) => {
-        if (data.length === 4) return; // four bytes are the rotation of the phone, not a picture
+        if (data.length === 4) return; // four bytes are the rotation of the pictures
         last = last.then(async () => {
           const text = await this.options.readPicture?.(data);
           socket.send(JSON.stringify(text === undefined ? [] : [{ data: text }]));

@@ -32,8 +32,8 @@ import { parametersOf, shared } from './parameters';
 import { DEVELOPMENT_SECRET } from './settings';
 
 /**
- * Makes a chain's genesis block. Only that of a "dev" network has accounts, transactions and signatures: for networks
- * that others run, these come with the network's own document.
+ * Makes a chain's genesis block. Only that of a "dev" network has transactions and signatures: for networks that others
+ * run, these come with the network's own document.
  */
 export async function genesisBlock(
   chain: InternalChain,
@@ -72,7 +72,7 @@ function unsignedBlock(
   return blockModels(generation)
     .KM.get(BlockType.GENESIS)!
     .fromObject({
-      // Older versions of Dunmore's blocks lack some of the parameters.
+      // In the generation `dunmore`, older versions of genesis blocks lack some of the parameters.
       version: generation === 'dunmore' ? 4 : 1,
       height: 1,
       generatorPublicKey: identity.generatorPublicKey,

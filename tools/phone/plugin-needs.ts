@@ -49,7 +49,7 @@ export const pluginNeeds: Readonly<Record<string, PluginNeeds>> = {
   '@capacitor/haptics': { permissions: { VIBRATE: true } },
   '@capacitor/keyboard': {},
   '@capacitor/network': { permissions: { ACCESS_NETWORK_STATE: true } },
-  // Hides the app behind the picture "splash", in the style "Splash" (see android.ts).
+  // On Android, hides the app behind the picture "splash", in the style "Splash" (see android.ts).
   '@capacitor/privacy-screen': {},
   // The share sheet's "Save Image" adds to the photo library.
   '@capacitor/share': { reasons: ['NSPhotoLibraryAddUsageDescription'] },
