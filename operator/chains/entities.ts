@@ -69,7 +69,7 @@ export function entityRegister(
 
   const findIssue = (issueId: string): Transaction | undefined => {
     const everywhere = { start: 1, end: node.height };
-    return node.pool.get(issueId) ?? node.blocks.transaction(issueId, everywhere)?.record.transaction;
+    return node.pool.get(issueId) ?? node.blocks.transaction(issueId, everywhere)?.record().transaction;
   };
   const { models } = node.core.transaction;
 

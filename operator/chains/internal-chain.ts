@@ -121,7 +121,7 @@ export async function larkspireChain(
       if (waiting)
         return { isInBlock: false, isPossible: pool.isPossible(id), feeInfo: { fee: waiting.fee } };
       const found = blocks.transaction(id, { start: 1, end: node.height });
-      return found && { isInBlock: true, feeInfo: { fee: found.record.transaction.fee } };
+      return found && { isInBlock: true, feeInfo: { fee: found.record().transaction.fee } };
     },
   };
 }

@@ -93,7 +93,7 @@ export function internalRoutes(
         const { maxHeight, address, storageValue } = query;
         if (signature) {
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
-          return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
+          return { trs: found ? [{ height: found.height, transaction: found.record().transaction }] : [] };
         }
         // A query without an account could read the whole chain, and hold up all other requests.
         demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');

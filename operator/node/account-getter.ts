@@ -60,10 +60,10 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     getFrozenAsset(address, frozenId, assetType) {
       // The chain core does not tell the asset's chain. If assets of two chains have the same type, prefer our own.
       const frozenFrom = (magic: string) => state.frozen.get(address, frozenId, assetType, magic);
-      const sameType = () => state.assets.find({ assetType }, 'assetType');
       const frozen =
         frozenFrom(ownMagic) ??
-        sameType()
+        state.assets
+          .find({ assetType }, 'assetType')
           .map(({ magic }) => frozenFrom(magic))
           .find(Boolean);
       return (

@@ -172,11 +172,11 @@ export class BlockStore {
 
   // Transactions
 
-  /** Finds the transaction with this signature, or the one with which it took effect. Reads the record only if used. */
+  /** Finds the transaction with this signature, or the one with which it took effect. `record` reads it. */
   transaction(
     signature: string,
     { start, end }: HeightRange,
-  ): { readonly record: TransactionInBlock; readonly height: number } | undefined {
+  ): { readonly height: number; record(): TransactionInBlock } | undefined {
     const sql = `SELECT height, place FROM node_applied
       WHERE chain = ? AND signature = ? AND height BETWEEN ? AND ? ORDER BY height DESC LIMIT 1`;
     const found = this.store.get<{ height: number; place: number }>(
@@ -188,13 +188,7 @@ export class BlockStore {
     );
     if (!found) return undefined;
     const { height, place } = found;
-    const read = () => this.records(height, place, 1)[0];
-    return {
-      height,
-      get record() {
-        return read();
-      },
-    };
+    return { height, record: () => this.records(height, place, 1)[0] };
   }
 
   /** Transactions of one block, in their order. @param from the place of the first in the block, counted from 0. */

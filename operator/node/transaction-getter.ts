@@ -34,7 +34,7 @@ export function transactionGetter(
     if (!found) return undefined;
     let transaction = lastFound.get(signature);
     if (!transaction) {
-      transaction = await findIn(found.record.transaction, signature);
+      transaction = await findIn(found.record().transaction, signature);
       if (!transaction) return undefined;
       lastFound.set(signature, transaction);
     }

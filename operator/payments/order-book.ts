@@ -276,11 +276,11 @@ export class OrderBook {
       const chain = this.chain(payout.chainName);
       // An earlier payout may have expired. If the chain refuses it, assumes that it never arrives, and signs another.
       if (!('txHash' in payout) || (await this.send(payout))) {
-        const { chainName, address, asset: symbol, amount, decimals } = payout;
+        const { address, asset: symbol, amount } = payout;
         const { asset } = chain.coins.find((coin) => coin.symbol === symbol)!;
         const gift = { asset, amount: BigInt(amount) };
         const { id: txHash, transaction } = await chain.signPayout(address, gift, `${order.id} ${i}`);
-        const sent = { chainName, address, asset: symbol, amount, decimals, txHash, transaction };
+        const sent = { ...payout, txHash, transaction };
         payouts[i] = sent;
         this.write({ ...order, payouts });
         const refusal = await this.send(sent);

@@ -47,7 +47,7 @@ export class ChainArchive {
     const end = offset + Math.min(limit || MOST_RECORDS, MOST_RECORDS);
     if (signature) {
       const range = { start: minHeight, end: maxHeight };
-      const found = blocks.transaction(signature, range)?.record;
+      const found = blocks.transaction(signature, range)?.record();
       return found && matchesQuery(found, query) ? [found].slice(offset, end) : [];
     }
     const found: TransactionInBlock[] = [];
