@@ -17,7 +17,7 @@ import {
 import { taxOf, type Item } from '#chain-core/transactions/types/holdings';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
-import { PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-type-names';
+import { HOLDING_LABELS, PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-type-names';
 import { isInternalChain } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 
@@ -52,14 +52,6 @@ export function describeTransactionAmountChange(
   });
   return { detection: texts.join(', '), entityId: own.find(isHolding)?.assetType ?? '' };
 }
-
-/** The names of the kinds of holdings, for users. They are the same in all languages. */
-export const HOLDING_LABELS: Readonly<Record<number, string>> = {
-  [PARENT_ASSET_TYPE.DAPP]: 'DApp',
-  [PARENT_ASSET_TYPE.LOCATION_NAME]: 'Name',
-  [PARENT_ASSET_TYPE.ENTITY]: 'DP',
-  [PARENT_ASSET_TYPE.CERTIFICATE]: 'Certificate',
-};
 
 /**
  * Something that an account gives or gets. `from` or `to` is missing if there is no account on the other side, as for
@@ -113,7 +105,7 @@ const taxed = (item: Item, body: TransactionJson, from?: string): Movement[] => 
   return coins(taxAssetPrealnum, body, { from, to });
 };
 
-const offers = ({ offered }: Sides, body: TransactionJson): Movement[] =>
+const offers = ({ offered }: Pick<Sides, 'offered'>, body: TransactionJson): Movement[] =>
   offered.flatMap((item) => [...leaves(item, body), ...taxed(item, body, body.senderId)]);
 /**
  * The account that accepts an offer gets what was offered, and pays the account that made the offer. An account that
@@ -156,7 +148,7 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   TRANSFER_ANY: (record, body) => [...passes(record, body), ...taxed(record, body, body.senderId)],
   DESTROY_ASSET: leaves,
   GIFT_ASSET: leaves,
-  GIFT_ANY: (gift, body) => offers({ offered: [gift], wanted: [] }, body),
+  GIFT_ANY: (gift, body) => offers({ offered: [gift] }, body),
   TRUST_ASSET: leaves,
   ISSUE_ASSET: ({ assetType, expectedIssuedAssets: amount }, body) => arrives({ assetType, amount }, body),
   INCREASE_ASSET: ({ assetType, increasedAssetPrealnum: amount, frozenMainAssetPrealnum: price }, body) => [

@@ -95,6 +95,14 @@ export function recordOf({ asset }: TransactionJson): never {
   return Object.values(asset)[0] as never;
 }
 
+/** The names of the kinds of holdings, for users. They are the same in all languages. */
+export const HOLDING_LABELS: Readonly<Record<number, string>> = {
+  [PARENT_ASSET_TYPE.DAPP]: 'DApp',
+  [PARENT_ASSET_TYPE.LOCATION_NAME]: 'Name',
+  [PARENT_ASSET_TYPE.ENTITY]: 'DP',
+  [PARENT_ASSET_TYPE.CERTIFICATE]: 'Certificate',
+};
+
 const transferText = $localize`:@@chains.transfer:Transfer`;
 const giftText = $localize`:@@chains.gift:Gift`;
 const acceptGiftText = $localize`:@@chains.accept-gift:Accept gift`;

@@ -1,10 +1,9 @@
 import type { TransactionJson } from '#chain-core/index';
 import { sidesOfMulti, sidesOfOffer } from '#chain-core/transactions/types/exchange-sides';
-import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
+import { holdingKinds, type HoldingKind, type Item } from '#chain-core/transactions/types/holdings';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
-import { HOLDING_LABELS } from '#chains/amount-changes';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
-import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
+import { HOLDING_LABELS, PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import type { Amount, PricedItem } from './amounts';
 
 /** What a transaction takes from its sender, without the fee, and what the sender gets at once or may get later. */
@@ -68,17 +67,13 @@ type Moved = Pick<Item, 'sourceChainMagic' | 'parentAssetType' | 'assetType' | '
 const amountEvents = ['asset', 'frozenAsset', 'unfrozenAsset'];
 
 /** The members that matter here, for all kinds of events. */
-interface Change {
+interface Change extends Readonly<Partial<Record<HoldingKind['id'], string>>> {
   readonly address?: string;
   readonly possessorAddress?: string;
   readonly assetInfo?: { readonly magic: string; readonly assetType: string };
   readonly amount?: string;
   readonly sourceAmount?: string;
   readonly sourceChainMagic?: string;
-  readonly entityId?: string;
-  readonly certificateId?: string;
-  readonly dappid?: string;
-  readonly name?: string;
 }
 
 interface Offers {
@@ -91,13 +86,13 @@ function offersIn({ toExchangeAny: one, toExchangeAnyMulti: several }: Offers) {
   if (!one && !several) return [];
   const { offered, wanted } = one ? sidesOfOffer(one) : sidesOfMulti(several!);
   const entries = one ? [one] : several!.toExchangeAssets;
+  const price = wanted[0]!;
   return offered.map((item, index) => {
     const { assetExchangeWeightRatio: rate } = entries[index]!;
-    const [price] = wanted;
     // A list of items has one price for all holdings, but assets have exchange rates.
     const amount = rate
       ? (BigInt(item.amount) * BigInt(rate.beExchangeAssetWeight)) / BigInt(rate.toExchangeAssetWeight)
-      : price!.amount;
-    return { item, price: { ...price!, amount: String(amount) } };
+      : price.amount;
+    return { item, price: { ...price, amount: String(amount) } };
   });
 }

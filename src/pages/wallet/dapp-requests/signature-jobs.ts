@@ -1,9 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { HOLDING_LABELS } from '#chains/amount-changes';
 import type { CreatedTransaction } from '#chains/chain-contract';
 import { ChainService } from '#chains/chain-service';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
-import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
+import { HOLDING_LABELS, PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import { isInternalChain } from '#chains/vocabulary/chain-names';
 import type { DetailRow } from '#pages/shared/detail-rows';
 import { failureText } from '#pages/shared/failures';
