@@ -237,8 +237,7 @@ export class PaymentFlow {
    * that "3 USDC" would pay 3 WBTC. `isDeadEnd` recognises known contracts in every spelling.
    */
   private async isMisnamed(chain: string, contract: string, name: string): Promise<boolean> {
-    const service: ChainServiceInterface = this.chains.getChainService(chain);
-    return !isNamedTruly(chain, contract, name) && service.isDeadEnd(contract, []);
+    return !isNamedTruly(chain, contract, name) && this.serviceOf({ chain }).isDeadEnd(contract, []);
   }
 
   /**
@@ -295,7 +294,7 @@ export class PaymentFlow {
   ): Promise<SignedTransaction | undefined> {
     const { chain, senderAddress } = detail;
     if (!(await this.confirmFee(detail, fee))) return undefined;
-    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    const service = this.serviceOf(detail);
     const create = () =>
       service.createTransaction({ ...args, ...paySecretOf(password) }).catch((error: unknown) => {
         // The fee may have risen: show on the form what the next try costs.
@@ -314,9 +313,8 @@ export class PaymentFlow {
     create: () => Promise<CreatedTransaction>,
     questionOf: (earlier: EarlierPayment) => string,
   ): Promise<SignedTransaction | undefined> {
-    const service: ChainServiceInterface = this.chains.getChainService(payment.chain);
     const created = await create();
-    const earlier = await service.earlierPayment({ ...payment, created });
+    const earlier = await this.serviceOf(payment).earlierPayment({ ...payment, created });
     if (!earlier) return { ...payment, created };
     if (!(await this.confirmSecond(questionOf(earlier)))) return undefined;
     return { ...payment, created: await create() }; // the first one may have expired
@@ -375,7 +373,7 @@ export class PaymentFlow {
     await this.resultOrUndefined(this.serviceOf(payment).noteDelivery(payment, 'handedOver'));
   }
 
-  private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
+  private serviceOf({ chain }: Pick<SignedTransaction, 'chain'>): ChainServiceInterface {
     return this.chains.getChainService(chain) as ChainServiceInterface;
   }
 
