@@ -164,7 +164,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   private async currentFeeRate(): Promise<string> {
-    const isFresh = this.feeRate && Date.now() - this.feeRate.time < FEE_RATE_MS;
+    const isFresh = this.feeRate && Math.abs(Date.now() - this.feeRate.time) < FEE_RATE_MS;
     if (!isFresh) this.feeRate = { rate: await this.getFeeRate(), time: Date.now() };
     return this.feeRate!.rate;
   }

@@ -61,7 +61,8 @@ export class Withdrawals {
     const open = this.unanswered.get(inviteCode);
     if (open) {
       const isTaken = (await this.latestOrderId(inviteCode)) !== open.latest;
-      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new UserFacingError(stillOpenText);
+      if (!isTaken && performance.now() - open.sent < LONGEST_WAY_MS)
+        throw new UserFacingError(stillOpenText);
       this.unanswered.delete(inviteCode);
       if (isTaken) {
         await this.count(inviteCode);
@@ -109,7 +110,7 @@ export class Withdrawals {
     if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
     const latest = await this.latestOrderId(inviteCode);
     const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
-    const sent = Date.now();
+    const sent = performance.now(); // not changed by a user who sets the clock
     try {
       await this.operator.initiateWithdraw({
         inviteCode,

@@ -127,7 +127,9 @@ export class RequestDesk {
   private isSilenced(app?: string): boolean {
     const times = this.refusals.get(app) ?? [];
     const last = times.at(-1)!;
-    return times.length === MOST_REFUSALS && last - times[0]! < MINUTE && Date.now() - last < MINUTE;
+    return (
+      times.length === MOST_REFUSALS && last - times[0]! < MINUTE && Math.abs(Date.now() - last) < MINUTE
+    );
   }
 
   /**
