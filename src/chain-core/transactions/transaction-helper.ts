@@ -83,7 +83,10 @@ export class TransactionHelper extends TypeStrings {
     return entityId.split('_').at(-2);
   }
 
-  /** Whether the type may be created. By default, all types of the chain may; a host can replace this function. */
+  /**
+   * Whether the host allows the type, both in new transactions and in blocks. By default, all types of the chain are
+   * allowed. A host can replace this function.
+   */
   isTransactionInFilter(type: string): boolean {
     const key = this.keyOf(type);
     return key !== undefined && this[key] === type;

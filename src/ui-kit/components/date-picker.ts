@@ -7,7 +7,10 @@ export enum DatePickerType {
   DATETIME_LOCAL = 'datetime-local',
 }
 
-/** The platform's own picker for dates and times, which are in UTC. */
+/**
+ * The platform's own picker for dates and times. Shows and emits them in UTC. Don't pass an emitted text back as
+ * `value`: its time would be read as local time, or cause an error.
+ */
 @Component({
   selector: 'vo-date-picker',
   template: `
