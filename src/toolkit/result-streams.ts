@@ -107,16 +107,13 @@ export class OrderedResultList<T>
     return this.emit('error', error);
   }
 
-  /**
-   * Ends the list. Waits for calculations, which only start when a consumer needs them. If one fails, this call fails,
-   * too. But if others are still pending then, it may never end.
-   */
+  /** Ends the list. Waits for calculations, which only start when a consumer needs them, and fails if one fails. */
   async done(): Promise<unknown> {
     if (this.is_done) return undefined;
     this._is_resolved = true;
     this.wake();
     if (this.whole) this.calculateAll();
-    while (this.calcs.size > 0) await this.change.promise.catch(ignorePromise);
+    while (this.calcs.size > 0 && !this._is_rejected) await this.change.promise.catch(ignorePromise);
     if (this._is_rejected) throw this._reason;
     Object.freeze(this.list);
     this.whole?.resolve(this.list);
