@@ -54,7 +54,7 @@ export class SwapPage extends PageBase {
 
   protected readonly CHART_PERIODS = CHART_PERIODS;
   protected readonly market = signal<SwapMarket | undefined>(undefined);
-  /** The daily prices of a year; undefined until they have loaded. */
+  /** The daily prices of a year. Undefined until the first request for them has ended, and empty if it has failed. */
   protected readonly history = signal<readonly PricePoint[] | undefined>(undefined);
   protected readonly period = signal<ChartPeriod>(CHART_PERIODS[0]!);
   protected readonly shownPoints = computed(() => pointsOf(this.period(), this.history() ?? []));
