@@ -375,7 +375,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   const code = { protocal: 'address', address: friend, amount: '5' };
   const advice = 'any more. Send all to the rescue address';
   for (const [assetType, scale, message] of [
-    ['USDT', 90, 'does not have USDT assets'], // larger than a camera's photo
+    ['USDT', 90, 'does not have USDT assets'], // larger than a photo of 12 megapixels
     [advice, 6, 'does not have the requested asset'],
   ] as const) {
     await scanPicture(page, JSON.stringify({ ...code, assetType }), scale);

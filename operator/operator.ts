@@ -113,7 +113,8 @@ export async function startOperator({
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
-      // Waits for running blocks, and for a last run of the payment orders: both write to the store.
+      // Waits for the timers' blocks, and for a last run of the payment orders: both write to the store. A block that
+      // a request has started may fail, because the store closes meanwhile.
       await Promise.all([payments.advance(), ...underWay.values()]);
       store.close();
     },

@@ -10,9 +10,9 @@ import type {
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
 /**
- * Makes a text readable only with the fingerprints that the phone knows when the text is stored. If an Android phone
- * refuses such a key, the plugin makes one that later fingerprints can use, too. This is a copy of the plugin's
- * constant, because an import would add the plugin's code to the first page.
+ * Makes a text readable only with the fingerprints and faces that the phone knows when the text is stored. If an
+ * Android phone refuses such a key, the plugin makes one that later fingerprints can use, too. This is a copy of the
+ * plugin's constant, because an import would add the plugin's code to the first page.
  */
 export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 

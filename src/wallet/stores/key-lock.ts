@@ -160,7 +160,7 @@ export class KeyLock implements DataKey {
     if (isLocked(stored)) await this.accept(stored, text);
   }
 
-  /** Stores a copy that the phone returns only for a fingerprint. False if the phone can't do that. */
+  /** Stores a copy that the phone returns only for a fingerprint or face. False if the phone can't do that. */
   keepForFingerprint(key: Uint8Array): Promise<boolean> {
     return this.store.writeForFingerprint(this.alias, bytesToHex(key));
   }

@@ -25,8 +25,8 @@ export interface SecureKeyStore {
   /** Replaces the stored value in one step. */
   write(alias: string, value: Uint8Array): Promise<void>;
   /**
-   * Stores a text that the phone returns only for a fingerprint. Most phones no longer return it once another
-   * fingerprint is added. Returns false if the phone can't do that.
+   * Stores a text that the phone returns only for a fingerprint or, as with Face ID, for a face. Most phones no longer
+   * return it once another fingerprint or face is added. Returns false if the phone can't do that.
    */
   writeForFingerprint(alias: string, text: string): Promise<boolean>;
   isKeptForFingerprint(alias: string): Promise<boolean>;
@@ -120,7 +120,7 @@ export class PhoneKeyStore implements SecureKeyStore {
     return (await this.phone.getSecureData({ key: forFingerprint(alias), ...prompt })).value;
   }
 
-  /** Deletes the text. If that fails, the phone still returns it only for a fingerprint. */
+  /** Deletes the text. If that fails, the phone still returns it only for a fingerprint or face. */
   async dropForFingerprint(alias: string): Promise<void> {
     await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
   }

@@ -83,8 +83,8 @@ export class WalletLock {
 
   /**
    * Lets fingerprints open the key, and returns how. When the owner switches this on, the phone stores a copy that it
-   * returns only for a fingerprint. If the phone can't do that, the key has to stay unlocked. Returns undefined if no
-   * fingerprint can open the key.
+   * returns only for a fingerprint or face. If the phone can't do that, the key has to stay unlocked. Returns undefined
+   * if neither can open the key.
    */
   private async admitFingerprint(
     key: Uint8Array,

@@ -100,8 +100,8 @@ export class InviterFieldComponent {
 
   protected readonly bind = singleFlight(async (): Promise<boolean> => {
     const code = this.bindInviteCode.value.trim();
-    // The code cannot be changed later. So it must go to the wallet for which it was typed, even if the user picks
-    // another wallet meanwhile.
+    // The user may pick another wallet while the code is being saved. The code must still go to the wallet that was
+    // shown before, because it cannot be changed later.
     const own = this.ownCode();
     try {
       await this.paymentServer.getInviteCheck(code);
