@@ -100,7 +100,7 @@ describe('OrderedResultList', () => {
   it('fails if a calculation fails after `done`', async () => {
     const list = new OrderedResultList<number>();
     list.pushCalc(() => Promise.reject('broken'));
-    list.pushCalc(() => new Promise(() => {})); // still runs when the other fails
+    list.pushCalc(() => new Promise(() => {}), 1); // still runs when the other fails
     const waiting = [read(list), (async () => list)(), list.done()];
     const failed = { status: 'rejected', reason: 'broken' };
     expect(await Promise.allSettled(waiting)).toEqual([failed, failed, failed]);
