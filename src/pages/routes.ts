@@ -86,7 +86,7 @@ const pages: Record<Exclude<PageAddress, `${string}/${number}`> | RequestRoute, 
     loadComponent: async () =>
       (await import('./onboarding/transaction-password-page')).SetTransactionPasswordPage,
   },
-  // Pages that show a phrase or a key, or lead to it
+  // Pages that show a secret, and the warnings before them
   'wallet/mnemonic/mnemonic-backup-tips': {
     canActivate: [openedByApp],
     loadComponent: async () =>

@@ -23,8 +23,8 @@ declare module '#shell/framework/navigation' {
 type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
 
 /**
- * Switches the app's lock by password and by fingerprint on or off. The user confirms each change with the password or
- * finger, except when switching off the fingerprint.
+ * Switches the app's lock by password and by fingerprint on or off. The user has to confirm each change, except when
+ * switching off the fingerprint.
  */
 @Component({
   selector: 'w-application-lock',

@@ -19,10 +19,10 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
-/** The page for a stored wallet that cannot be read. At the start, a failed guard would leave the screen blank. */
+/** The page for a stored wallet that cannot be read. At the start, a failed guard would open no page at all. */
 const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
-/** Decides whether the sign-in page opens. If the user need not enter the password, redirects to the right page. */
+/** Decides whether the sign-in page or another one opens. */
 @Injectable({ providedIn: 'root' })
 export class WalletSignInGuard implements CanActivate {
   private readonly router = inject(Router);

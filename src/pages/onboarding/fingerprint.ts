@@ -6,11 +6,11 @@ import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-
 
 /** Why a fingerprint check has failed. A result may also contain another code, which is then the plugin's own. */
 export const BiometricCode = {
-  /** The finger did not match or was badly read, or the check failed for an unknown reason. */
+  /** The finger or face was not recognised, or the check failed for an unknown reason. */
   again: 0,
   /** Too many attempts: locked for half a minute. */
   wait: 7,
-  /** The phone has disabled its fingerprint check until the user resets it. */
+  /** The phone has disabled its fingerprint check. */
   off: 9,
   /** The phone no longer has the key, usually because fingerprints were added or removed. */
   lost: 21,
@@ -32,14 +32,14 @@ export interface BiometricResult {
   readonly errorDetail?: string;
 }
 
-/** The phone's fingerprint check. */
+/** The phone's check of the user's fingerprint or face. */
 @Injectable({ providedIn: 'root' })
 export class NativeBiometricAdaptor {
   async isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>> {
     return { isAvailable: await hasBiometry() };
   }
 
-  /** @param check asks for the finger, and may decrypt a key with it */
+  /** @param check asks for the finger or face, and may decrypt a key with it */
   async verifyIdentity(
     options: BiometricOptions,
     check: (options: BiometricOptions) => Promise<void> = (prompt) => NativeBiometric.verifyIdentity(prompt),
@@ -60,7 +60,7 @@ export class NativeBiometricAdaptor {
 
 /** When the phone locked its fingerprint check, in ms since 1970. Forgotten when the app ends. */
 export const FINGERPRINT_INTERVAL_SESSION_KEY = '👆INGERPRINT_INTERVAL';
-/** Present once the phone has disabled the check. */
+/** Set when the phone disables the check. */
 export const FINGERPRINT_PROHIBITION_OF_USE = '👆INGERPRINT_PROHIBITION_OF_USE';
 const LOCKED_SECONDS = 30;
 
@@ -80,7 +80,7 @@ function tellToWait(seconds: number): void {
   void ToastPlugin.show($localize`:@@fingerprint.wait:Please try again in ${seconds}:seconds: seconds`);
 }
 
-/** Asks for the finger, and remembers what the phone says about further attempts. */
+/** Asks for the finger or face, and remembers what the phone says about further attempts. */
 export async function askForFingerprint(
   adaptor: NativeBiometricAdaptor,
   check?: (options: BiometricOptions) => Promise<void>,

@@ -13,8 +13,8 @@ export class IdentityCreation {
   private readonly wallets = inject(WalletService);
 
   /**
-   * Creates the identity wallet and opens its tabs. Meanwhile, the user cannot go back and choose another password,
-   * because the wallet would still get the first one.
+   * Creates the identity wallet and opens its tabs. During the creation, the user cannot go back and choose another
+   * password, because the wallet would still get the first one.
    *
    * In browsers, the application lock is on from the start: without it, a copy of the browser's profile gives the phrase
    * away. Phones keep the data key in the system's key store.

@@ -44,7 +44,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           border-radius: 10px;
           font-weight: 500;
         }
-        /* Buttons are at least 44 px high, but negative margins keep their row as high as an empty one. */
+        /* Buttons are higher, for easier tapping, but negative margins keep their row as high as an empty one. */
         &.slots > button {
           min-height: calc(var(--height) + 10px);
           margin-block: -5px;

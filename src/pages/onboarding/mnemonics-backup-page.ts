@@ -58,7 +58,7 @@ export class MnemonicsBackupPage extends SecretPage {
   @PageBase.State() protected isSeenWhole = false;
   private readonly end = viewChild.required<ElementRef<HTMLElement>>('end');
 
-  /** The wallet's name, for the user to write down with the phrase: a user with several wallets has several phrases. */
+  /** The wallet's name, for the user to write down with the phrase: other wallets may have other phrases. */
   protected get owner(): string {
     const { chain, name } = this;
     return chain

@@ -21,7 +21,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Asks for a fingerprint. Returns true if it matches. */
+/** Asks for a fingerprint or face. Returns true if it matches. */
 @Component({
   selector: 'w-verify-fingerprint',
   imports: [IconComponent, PAGE_KIT],

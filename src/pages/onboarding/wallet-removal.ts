@@ -23,8 +23,8 @@ import { NewPhrase } from './new-phrase';
 type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
 
 /**
- * Deletes all wallets from this device, after the user has read what will be lost. Unless the key is lost, users first
- * have to prove that they are the owner.
+ * Deletes all wallets from this device, after the user has confirmed it. Unless the key is lost, users first have to
+ * prove that they are the owner.
  */
 @Injectable({ providedIn: 'root' })
 export class WalletRemoval {
@@ -66,8 +66,8 @@ export class WalletRemoval {
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
     const wallets = await this.walletStore.getAllChainMainWallet();
-    // An update may have removed the wallet's internal chains. Wallets on new ones are only created once the owner has
-    // signed in.
+    // An update may have removed the wallet's internal chains. Wallets on new ones are only created when the phrase
+    // can be read.
     const { chain, address } = wallets.find((wallet) => isInternalChain(wallet.chain)) ?? wallets[0];
     const { coinId } = this.chains.getChainInfo(chain);
     for (const found of phrase ? [phrase, ...others] : others) {

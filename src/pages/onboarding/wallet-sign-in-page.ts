@@ -30,7 +30,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Lets the owner in by password or fingerprint. "Application lock" also has the password confirmed here. */
+/** Lets the owner in by password, fingerprint or face. "Application lock" also has the password confirmed here. */
 @Component({
   selector: 'w-wallet-sign-in-page',
   imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],

@@ -19,7 +19,7 @@ const search =
 
 export const BarcodeScanningPlugin = pluginOf('barcode-scanning.sys.tessel', {
   stop: asks('/stop', read.boolean),
-  /** Everything that was found in a picture. */
+  /** The codes that were found in a picture. */
   processV2: search,
   /** Only the texts of the codes in a picture. */
   process:

@@ -34,7 +34,7 @@ const layout = `
   </style>
   <dialog><video muted playsinline autoplay></video><button>✕</button></dialog>`;
 
-/** Shows the camera over the whole screen, and hands its pictures to the host until one of them holds a code. */
+/** Shows the camera over the whole screen, and has the host look for codes in its pictures. */
 class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
@@ -153,7 +153,7 @@ class BarcodeScanningElement extends ElementBase {
     return this.capture.promise;
   }
 
-  /** Sends the camera's pictures one at a time, until one of them holds a code. */
+  /** Sends the camera's pictures one at a time, until a code is found or the scan ends. */
   private async findCode(capture: PromiseOut<readonly string[]>): Promise<void> {
     try {
       if (!this.processor?.isOpen) this.processor = await BarcodeScanningPlugin.createProcesser();

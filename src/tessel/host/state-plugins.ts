@@ -2,7 +2,7 @@ import { Insets } from './insets';
 import { BasePlugin } from './module-client';
 import { StateObserver, type StateView } from './state-observer';
 
-/** State of a part of the screen that the host draws beside the page, such as a bar or the keyboard. */
+/** State of a part of the screen that the host draws, such as a bar or the keyboard. */
 export interface SurfaceState {
   /** Whether it covers the page instead of making it smaller. */
   readonly overlay?: boolean;

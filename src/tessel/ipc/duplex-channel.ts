@@ -35,7 +35,7 @@ export class IpcDuplexChannel {
     this.outgoing.enqueue(frame);
   }
 
-  /** Closes the channel. Frames that were sent before still arrive. */
+  /** Closes the channel, after sending the frames that still wait. */
   close(): void {
     this.outgoing.close();
     this.income.close();

@@ -46,7 +46,7 @@ export class StreamIpc extends Ipc {
     this.support_cbor = cbor && remote.ipc_support_protocols.cbor;
   }
 
-  /** Reads until the other side ends the connection, which closes the endpoint. */
+  /** Reads until the connection ends, which closes the endpoint. */
   async bindIncomeStream(income: ReadableStream<Bytes>): Promise<void> {
     if (this.isBound) throw new Error('in come stream alreay binded.');
     this.isBound = true;

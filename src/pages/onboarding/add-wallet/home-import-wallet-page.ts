@@ -29,7 +29,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** Milliseconds without typing before an incomplete text counts as an error. */
+/** Milliseconds without typing before a wrong text is reported. */
 const TYPING_MS = 400;
 
 /** Adds an existing wallet to one chain, by its phrase or private key. */

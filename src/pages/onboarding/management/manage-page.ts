@@ -92,7 +92,7 @@ export class ManagePage extends ManagementPage {
   @ManagementPage.QueryParam('notMainWalletKey') protected notMainWalletKey = '';
 
   @ManagementPage.State() protected wallet?: ManagedWallet;
-  /** The public key of the transaction password, if the address has one. */
+  /** The public key of the address's transaction password, if one is known. */
   @ManagementPage.State() protected larkspirePasswordPublicKey = '';
   private isFreezed = false;
 

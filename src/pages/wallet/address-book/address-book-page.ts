@@ -32,7 +32,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.QueryParam('symbol') protected symbol?: string;
 
   @PageBase.State() protected addressList?: readonly ChainAddressBook[];
-  /** How many entries are drawn. A thousand at once would take seconds. */
+  /** How many entries are drawn at most. A thousand at once would take seconds. */
   @PageBase.State() protected shownCount = STEP;
   /** The entry whose actions are shown in a sheet. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;

@@ -37,7 +37,7 @@ export interface SignatureJob {
   readonly title: string;
   /** Empty while the request is being prepared. */
   readonly rows: readonly DetailRow[];
-  /** Everything that leaves the sender's account. */
+  /** What the sender gives, and the fees. */
   readonly costs?: readonly Amount[];
   /** The other app's description of the entities. */
   readonly details?: readonly EntityDetail[];

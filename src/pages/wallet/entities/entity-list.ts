@@ -44,7 +44,7 @@ const ENTITIES_A_PAGE = 10;
 export class EntityListComponent {
   readonly address = input.required<string>();
   readonly chain = input.required<InternalChain>();
-  /** Whether the list is visible. Otherwise, it sends no requests. */
+  /** Whether the list is visible. A hidden list loads nothing by itself. */
   readonly isShown = input(true);
   readonly showSearch = input(false);
   /** The scrolling element around the list. */

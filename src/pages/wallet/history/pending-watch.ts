@@ -1,12 +1,12 @@
 import { distinctUntilChanged, EMPTY, exhaustMap, map, switchMap, timer } from 'rxjs';
 import type { PageBase } from '#shell/framework/bases';
 
-/** Milliseconds between two requests. Blocks take 3 to 64 seconds, depending on the chain. */
+/** Milliseconds between two requests. */
 const BLOCK_MS = 10_000;
 
 /**
- * While something is pending and the page is visible, asks again every ten seconds, and at once when the user returns:
- * users who believe that a payment was never made pay it again.
+ * While something is pending and the page is visible, asks again about every ten seconds, and when the user returns:
+ * users who believe that a payment was never made may pay it again.
  */
 export function watchPending(page: PageBase, isPending: () => boolean, ask: () => Promise<unknown>): void {
   const isInView$ = page.pauseReasons$.pipe(

@@ -13,7 +13,7 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 
 /**
- * The value of assets in ZUSK, which is worth a dollar. The pools' prices are stored on the device, for the next start.
+ * The value of assets in ZUSK, counted as a dollar. The pools' prices are stored on the device, for the next start.
  */
 @Injectable({ providedIn: 'root' })
 export class AssetPrices {

@@ -89,7 +89,7 @@ export class HomePage extends PageBase {
   protected readonly check = inject(AddressCheck);
 
   @PageBase.State() protected view?: WalletView;
-  /** How many assets are drawn. Strangers can send hundreds. */
+  /** How many assets are drawn at most. Strangers can send hundreds. */
   @PageBase.State() protected shownCount = STEP;
   /** Set while the sheet is open in which the user switches to another wallet. */
   @PageBase.State() protected walletList?: WalletListData;

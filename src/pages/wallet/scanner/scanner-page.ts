@@ -119,7 +119,7 @@ export class ScannerPage extends PageBase {
 
   /** Returns the problem with the picture, if there was one. */
   private async readPhoto(): Promise<string | undefined> {
-    const photo = await CameraPlugin.pickPhoto().catch(() => undefined); // cancelled
+    const photo = await CameraPlugin.pickPhoto().catch(() => undefined); // usually cancelled
     if (!photo?.webPath) return undefined;
     this.showCanvas = true;
     try {

@@ -29,7 +29,7 @@ interface TabLink {
   readonly load: () => Promise<Type<TabPage>>;
 }
 
-/** The root page when there is a wallet. Each tab's page is created when first opened or when the phone is idle. */
+/** The app's main page. Each tab's page is created when first opened or when the phone is idle. */
 @Component({
   selector: 'w-tabs',
   imports: [IconComponent, PAGE_KIT],
