@@ -9,7 +9,7 @@ const noAnswerText = $localize`:@@failure.timeOut:The server is not responding. 
 
 /** Texts for errors whose own message is not meant for users, by the error's name or message. */
 const TEXTS: Readonly<Record<string, string>> = {
-  // The server's response lacks something that the app reads, or a part of the app could not be loaded.
+  // Usually, the server's response lacks something that the app reads, or a part of the app could not be loaded.
   TypeError: notLoadedText,
   CodeUnavailableError: notLoadedText,
   // A gateway has answered in place of the operator, or the operator has given no reason.

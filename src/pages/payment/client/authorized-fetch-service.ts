@@ -30,8 +30,8 @@ export class AuthorizedFetchService {
   private readonly identity = inject(IdentityVerificationService);
 
   /**
-   * A token that seemed to have expired when it arrived, because this phone's clock is fast. Only the operator can tell
-   * when it really expires.
+   * A token that seemed to have expired when it arrived. This phone's clock may be fast: only the operator can tell
+   * when the token really expires.
    */
   private untimedToken?: string;
 

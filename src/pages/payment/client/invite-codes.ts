@@ -29,10 +29,7 @@ export class InviteCodes {
     return code;
   }
 
-  /**
-   * The active wallet's invite code. If the operator does not know the device, asks the user to verify their identity,
-   * and throws.
-   */
+  /** The active wallet's invite code. Unlike `of`, this may ask the user to verify their identity, and then throws. */
   async ofActiveWallet(): Promise<string> {
     if (!(await this.device.getVerifyToken())) throw new FetchError(FETCH_FAILURE.unknownDevice);
     const { chain, address } = this.wallets.lastWalletActivate_subject.value!;

@@ -114,7 +114,7 @@ export class TransactionDetailPage extends PageBase {
   }
 }
 
-/** Neighbouring rows without a group share one box. Empty rows are left out. */
+/** Neighbouring rows without a group share one box; empty ones are left out. */
 function groupRows(entries: readonly DetailListGroup[]): RowGroup[] {
   const groups: RowGroup[] = [];
   let singles: DetailListRow[] | undefined;

@@ -40,7 +40,7 @@ export interface HistoryKind {
   readonly pageSize: number;
   /** The format for an order's time in the list. */
   readonly timeFormat: string;
-  /** Whether wallets on the chain can have such orders. */
+  /** If this returns false, wallets on the chain cannot have such orders. */
   isPaidOn(chain: string): boolean;
   getRecords(wallet: HistoryWallet, page: number, pageSize: number): Promise<Partial<OrderPage>>;
   getDetail(query: OrderQuery): Promise<PaymentOrderRecord>;

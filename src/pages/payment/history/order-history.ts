@@ -59,7 +59,7 @@ export class OrderHistoryComponent extends ComponentBase {
     return this.list.entries().some(({ state }) => UNFINISHED.includes(state));
   }
 
-  /** The text for an empty list. If the wallet cannot have such orders, the text says so. */
+  /** The text for an empty list. It may say that the wallet cannot have such orders. */
   protected get emptyText(): string {
     const { chain = '' } = this.wallet() ?? {};
     return this.kind().isPaidOn(chain)

@@ -79,7 +79,7 @@ export class StakingHistoryPage extends PageBase {
     return this.host().current as OrderHistoryComponent | undefined;
   }
 
-  /** Updates the list regularly while an order is in progress. */
+  /** Updates the visible list regularly while one of its orders is in progress. */
   @PageBase.OnInit()
   protected watchOrders(): void {
     watchPending(

@@ -67,7 +67,7 @@ export class SwapHistoryPage extends PageBase {
     if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
   }
 
-  /** Updates the list regularly while an order is in progress. */
+  /** Updates the visible list regularly while one of its orders is in progress. */
   @PageBase.OnInit()
   protected watchOrders(): void {
     watchPending(

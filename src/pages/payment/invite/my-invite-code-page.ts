@@ -15,8 +15,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * For a device that the operator does not recognise: shows wallets that were once used on it. After the user has
- * imported one of them, the operator recognises the device again.
+ * For a device that the operator does not recognise: shows the addresses of the invite code that the operator has for
+ * it. After the user has imported one of them, the operator recognises the device again.
  */
 @Component({
   selector: 'ky-my-invite-code',

@@ -10,7 +10,7 @@ export interface Choice<Item = unknown> {
   readonly chain: string;
   readonly logoUrl?: string;
   readonly title: string;
-  /** A word beside the title that distinguishes the choice from others. */
+  /** A note beside the title that distinguishes the choice from others. */
   readonly mark?: string;
   readonly detail: string;
   /** The balance, or dashes while it is unknown. Missing if the list shows no balances. */

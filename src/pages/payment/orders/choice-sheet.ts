@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ChoiceListComponent, type Choice } from './choice-list';
 
-/** Shows the current choice. A tap opens a sheet with all choices. */
+/** Shows the current choice. If there are others, a tap opens a sheet with all choices. */
 @Component({
   selector: 'w-choice-sheet',
   imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],
@@ -73,7 +73,7 @@ import { ChoiceListComponent, type Choice } from './choice-list';
 export class ChoiceSheetComponent<Item> {
   readonly headerTitle = input.required<string>();
   readonly current = input.required<Choice<Item>>();
-  /** Whether there is no other choice: then no sheet opens. */
+  /** If set, no sheet opens, because there is no other choice. */
   readonly isFixed = input(false);
   /** Called when the sheet opens. Passes the choices to `show`, and again when more is known about them. */
   readonly load = input.required<(show: (choices: readonly Choice<Item>[]) => void) => Promise<void>>();

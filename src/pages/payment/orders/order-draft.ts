@@ -68,10 +68,7 @@ export class OrderDraft {
     return this.terms.closed?.();
   }
 
-  /**
-   * Whether the order can be placed: orders are possible now, balance and limits are known, and the payout exceeds the
-   * operator's fee.
-   */
+  /** Whether orders are possible now, balance and limits are known, and the payout exceeds the operator's fee. */
   get isComplete(): boolean {
     const { holdings, limits } = this.payer;
     const isKnown = !!holdings() && !!limits();
@@ -79,8 +76,8 @@ export class OrderDraft {
   }
 
   /**
-   * Whether the user gets at least as much as with an earlier draft, with the same gift and bonus, and pays to the same
-   * address.
+   * True only if the user gets at least as much as with an earlier draft, with the same gift and bonus, and pays to the
+   * same address.
    */
   keeps(earlier: OrderDraft): boolean {
     const fixed = ({ payer: { asset }, gift, bonus }: OrderDraft) =>

@@ -83,11 +83,11 @@ export class OrderFormComponent extends ComponentBase {
   private readonly placement = inject(OrderPlacement);
 
   @ComponentBase.State() protected terms?: OrderTerms;
-  /** Whether the last request for the terms has failed, and none has ever succeeded. */
+  /** Whether the form has nothing to show because it could not be loaded. */
   @ComponentBase.State() protected isUnanswered = false;
   @ComponentBase.State() protected payer?: OrderPayer;
   @ComponentBase.State() protected receiver?: OrderSides['receiver'];
-  /** The wallets that the user has picked. They stay after a refresh. */
+  /** The wallets that the user has picked. They stay after a refresh if the new terms allow it. */
   private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
 
   @ComponentBase.State() protected readonly form = new FormGroup({

@@ -56,8 +56,8 @@ export interface OrderKind {
   /** Whether the user has to solve a captcha. */
   readonly verifyBot?: boolean;
   /**
-   * Whether the operator applies the prices that it has sent last, and refuses the order if they are outdated. Asking
-   * again would then change the prices.
+   * Whether to keep the prices while the user confirms the order, because asking again could change them. The operator
+   * applies the prices that it has sent last, or refuses the order.
    */
   readonly keepsPrices?: boolean;
   /** The chains whose main wallets are preselected if the active wallet does not fit. */

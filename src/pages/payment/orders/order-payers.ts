@@ -9,7 +9,7 @@ import { LoggerService } from '#shell/framework/logger';
 import type { OrderLimits, OrderTerms, SupportAsset } from './order-kind';
 import { isSameAsset, isSameWallet, type OrderSides } from './order-sides';
 
-/** The paying wallet and asset, with what is known about them so far. Each new choice creates a new record. */
+/** The paying wallet and asset, with what is known about them so far. Another wallet or asset gets a new record. */
 export interface OrderPayer {
   readonly wallet: SelectWalletItem;
   readonly asset: SupportAsset;

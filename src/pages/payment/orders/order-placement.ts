@@ -114,7 +114,7 @@ export class OrderPlacement {
       const { decimals } = await this.payments.getHoldings(chain, wallet.address, assetType, contractAddress);
       await this.wallets.listToken(wallet.addressKey, { assetType, decimals, logoUrl, contractAddress });
     } catch (error) {
-      this.console.warn(error); // the order has been placed anyway
+      this.console.warn(error); // the order does not depend on this
     }
   }
 

@@ -43,7 +43,10 @@ export function orderError(units: bigint, payer: OrderPayer): string | undefined
     : undefined;
 }
 
-/** The highest amount that the payer can order with. Balance and limits must be known. */
+/**
+ * The highest amount that balance, fee and limits allow, even if it is below the minimum. Balance and limits must be
+ * known.
+ */
 export function highestAmount(payer: OrderPayer): bigint {
   const funds = fundsOf(payer)!;
   const limits = payer.limits()!;

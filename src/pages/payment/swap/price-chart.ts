@@ -5,7 +5,7 @@ import { dayFormat } from '#ui-kit/pipes/display-texts';
 export interface PricePoint {
   /** Milliseconds since 1970. */
   readonly time: number;
-  /** The price in dollars. Only for drawing, never for payments. */
+  /** The price in dollars. Only to be shown, never for payments. */
   readonly price: number;
 }
 

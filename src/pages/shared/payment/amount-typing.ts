@@ -37,7 +37,7 @@ const latinSigns = (text: string) =>
     .replace(/[，،]/g, ',');
 
 /**
- * Reads the number around the cursor; returns undefined if digits would be lost. Only pasted text has groups of digits:
+ * Reads the number around the cursor; returns undefined if digits would be lost. Pasted text may have groups of digits:
  * "1.000,00" and "1 000" are a thousand. So is "1,000", except on devices with a decimal comma, where it is one.
  */
 function readAmount(head: string, tail: string, hasDecimalComma: boolean): string | undefined {

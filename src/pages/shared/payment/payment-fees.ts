@@ -135,7 +135,7 @@ export class InternalFee implements Fee {
   /** The chosen fee. */
   readonly larkspireUseFee = signal(0n);
   readonly units = this.larkspireUseFee.asReadonly();
-  /** The fee that the form suggests. A much higher one may be a typing mistake. */
+  /** The fee that the form suggests at first. A much higher one may be a typing mistake. */
   suggestion = 0n;
 
   constructor(
@@ -146,7 +146,7 @@ export class InternalFee implements Fee {
   /** The minimum fee for the last remark. It may differ from request to request, and each request could raise the fee. */
   private remarked?: { readonly text: string; readonly least: bigint };
 
-  /** Whether the last request for the minimum fee has failed, or is still running. */
+  /** Whether the last run of `initialize` has failed, or is still in progress. */
   readonly isUnanswered = signal(false);
 
   /** Requests the minimum fee, once for simultaneous callers, because it may differ from request to request. */
@@ -298,7 +298,7 @@ export class SpeedFee implements Fee {
     this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: isCovered ? seen : present });
   }
 
-  /** Allows for Ethereum's price to double before the payment is in a block. */
+  /** With a tip, allows for the price to double before the payment is in a block. */
   private withReserve(price: string | number): bigint {
     return BigInt(price) * (this.hasTip ? 2n : 1n);
   }
@@ -318,13 +318,13 @@ const BANDWIDTH = { coin: 271_000n, token: 345_000n };
 const ENERGY = 10_000_000n;
 const ACTIVATION = 1_100_000n;
 
-/** Tron: the user can't choose the fee. It depends on the sender's free bandwidth and on the receiver. */
+/** Tron: the user can't choose the fee. */
 export class TronFee implements Fee {
   readonly family = 'tron';
   private readonly isToken = signal(false);
   /**
    * Whether the receiver has none of the token yet, which doubles the energy; or, for TRX, no account yet. Also true if
-   * the server does not answer.
+   * only the request for this has failed.
    */
   private readonly isNewReceiver = signal(false);
   readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());

@@ -102,7 +102,7 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that was not confirmed has gone through after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
-/** For orders, which pay to the operator: users can't ask the receiver, but the order's history shows the payment. */
+/** For orders, which pay to the operator: users can't ask the receiver, but can look at the order's history. */
 const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
@@ -153,8 +153,8 @@ export class PaymentFlow {
   }
 
   /**
-   * Asks the chain for all that the payment depends on. Throws a `UserFacingError` if it cannot be made, and other
-   * errors, for example, if the chain does not answer.
+   * Checks whether a payment can be made now, and determines its fee. Throws a `UserFacingError` if it cannot be made,
+   * and other errors, for example, if the chain does not answer.
    */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
@@ -337,8 +337,8 @@ export class PaymentFlow {
 
   /**
    * Sends a signed transaction, again and again if the user wants, until its result is known. Returns false if the user
-   * stops before that: the history will show the result. Throws if the payment is refused. Also throws, without sending
-   * anything, if the chain already has this transaction or another one with its nonce, perhaps from another phone.
+   * stops before that. Throws if the payment is refused. Also throws, without sending anything, if the chain already
+   * has this transaction, or if another one with its nonce is waiting, perhaps from another phone.
    *
    * @param order sends an order's payment to the operator, who sends it to the chain
    */
@@ -358,8 +358,8 @@ export class PaymentFlow {
     }
     const hasRival = await this.resultOrUndefined(service.hasRival(payment));
     await this.resultOrUndefined(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
-    // Another window or phone with this wallet has paid at the same moment. The server's own error text would not help
-    // the user.
+    // Another payment has taken this one's nonce, perhaps from another window or phone. The server's own error text
+    // would not help the user.
     if (hasRival || (await this.resultOrUndefined(service.isLate(payment))))
       throw new UserFacingError(outdatedText);
     const { reason } = delivery;

@@ -60,7 +60,7 @@ export class PaymentStepsComponent extends PageBase {
 
   constructor() {
     super();
-    // The phone's back button first returns to the details, and only then closes the sheet.
+    // If the sheet has shown the details, the phone's back button returns to them before it closes the sheet.
     const overlays = inject(OpenOverlays);
     effect((onCleanup) => {
       if (this.canStepBack) onCleanup(overlays.add({ kind: 'bottom-sheet', close: () => this.back() }));

@@ -1,7 +1,7 @@
 import { ApplicationRef, createComponent, inject, Injectable, LOCALE_ID, type Type } from '@angular/core';
 import { HtmlToImage, type ImageFont } from '#ui-kit/images/html-to-image';
 
-/** With these fonts, posters look the same on all devices. `tools/poster-fonts.ts` creates them. */
+/** With these fonts, posters look alike on all devices. `tools/poster-fonts.ts` creates them. */
 const POSTER_FONTS = [
   { fontFamily: 'Poster Latin', file: 'latin' },
   { fontFamily: 'Poster Han', file: 'zh-Hans' },
