@@ -12,7 +12,7 @@ async function settled(page: Page, name: string): Promise<void> {
 }
 
 /**
- * Opens the sample. Returns a function that sets the speed of all motion: a busy machine would only see the end of a
+ * Opens the sample. Returns a function that sets the speed of animations: a busy machine would only see the end of a
  * quick one.
  */
 async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {

@@ -37,7 +37,7 @@ test('starts without a request router, finds all its files, and changes its lang
 
 test('the app starts again when the phone reloads it at the address of an inner page', async ({ page }) => {
   await createWallet(page);
-  // The server inside the app answers with the root page wherever there is no file.
+  // The server inside the app answers with the root page if an address does not name a file.
   await page.route(/\/wallet\/tabs/, async (route) =>
     route.fulfill({ response: await route.fetch({ url: '/' }) }),
   );

@@ -109,7 +109,7 @@ test('a page asks its question only after the app is unlocked', async ({ page })
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
 });
 
-/** Deletes databases, as a browser does to make room while the app is closed. */
+/** Deletes databases while the app is closed. */
 async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
   await page.goto('about:blank');
   await page.goto('/assets/images/logo.svg'); // the app's origin without the app
@@ -125,7 +125,7 @@ async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
   await page.goto('/');
 }
 
-/** Changes the phrase in all records of these stores, as a failing disk does. */
+/** Changes the phrase in all records of these stores, as a failing disk could. */
 async function damagePhrase(page: Page, ...stores: string[]): Promise<void> {
   await inDatabase(
     page,

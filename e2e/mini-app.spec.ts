@@ -31,7 +31,7 @@ for (const { name, host, shown, heard } of [
       addEventListener('message', ({ data }) => window.heard.push(data.cmd));
       const frame = document.createElement('iframe');
       frame.src = address;
-      // Browsers don't draw a frame of another site while it is out of view.
+      // Browsers may not draw a frame of another origin while it is out of view.
       document.body.prepend(frame);
     }, `${site}/?sample=mini-app`);
     const app = page.frameLocator('iframe');

@@ -29,7 +29,7 @@ async function setHidden(page: Page, isHidden: boolean): Promise<void> {
   }, isHidden);
 }
 
-/** Tries to decrypt the stored phrase with everything that a script in the page can read. */
+/** Tries to decrypt the stored phrase, as a script in the page could. */
 async function readStoredPhrase(page: Page): Promise<string> {
   const dataKey = await inDatabase(page, 'secure-keys', async (database) => {
     const { wrappingKey, iv, wrapped } = await database.get('keys', 'wallet-data');
@@ -45,7 +45,7 @@ async function readStoredPhrase(page: Page): Promise<string> {
   return inDatabase(page, 'wallet-idb', decrypt, dataKey);
 }
 
-/** All texts in the page's memory. */
+/** The texts in the page's memory. */
 async function readMemory(page: Page): Promise<string> {
   const debugging = await page.context().newCDPSession(page);
   const parts: string[] = [];

@@ -9,14 +9,14 @@ let site: Awaited<ReturnType<typeof servePage>>;
 test.beforeAll(async () => void (site = await servePage('e2e/support/wallet-service-page.ts')));
 test.afterAll(() => site.close());
 
-/** The chains on which every identity wallet has an address. */
+/** The chains on which a new identity wallet gets an address. */
 const served = Object.values(chainTable).filter(({ registry }) => registry === 'both');
 
 const mnemonic = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const importedKey = '4c0883a69102937d6231471b5dbb6204fe5129617082792ae468d01a3f362318';
 const identity = { name: 'Me', mnemonic, password: 'my password', passwordTips: '' };
 
-/** Starts the app. The local operator answers on the page's own origin. */
+/** Starts the app's services. The local operator answers on the page's own origin. */
 async function start(page: Page): Promise<void> {
   await page.route('**/operator/**', (route) => {
     const url = new URL(route.request().url());

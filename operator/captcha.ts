@@ -1,6 +1,6 @@
 import { Bare, get, type Route } from './routes';
 
-/** Stands in for the captcha vendor's script, with the same interface: a box to tick, and a button to close it. */
+/** Stands in for the captcha vendor's script: shows a box to tick, and a button to close it. */
 export const captchaRoutes: readonly Route[] = [get('/captcha.js', {}, () => new Bare(script))];
 
 const script = `

@@ -79,7 +79,7 @@ function refusalOf({ message, detail }: Exception): Refusal {
   return new Refusal(message, 400, Number(detail?.['minFee']) || undefined);
 }
 
-/** Sends a refusal in the form that all of the operator's servers use. */
+/** Sends a refusal in the form that the wallet expects. */
 function refuse(response: ServerResponse, status: number, { message, code, minFee }: Refusal): void {
   send(response, status, { success: false, error: { message, code }, minFee });
 }

@@ -15,9 +15,7 @@ import type { Switches } from './switches';
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
 let operator: Operator;
 let ask: Ask;
-/**
- * Operators that run in processes of their own. All must be killed, or the whole test run would never end.
- */
+/** Operators that run in processes of their own. They must be killed, or they would run on after the tests. */
 const children: ChildProcess[] = [];
 
 beforeAll(async () => {

@@ -34,8 +34,8 @@ export interface OperatorOptions {
   /** Deletes the database and starts new chains. */
   readonly fresh?: boolean;
   /**
-   * Seconds from block to block while transactions wait, and between the steps of payment orders, in place of the usual
-   * ones.
+   * Seconds from block to block while transactions wait, and between the operator's checks of payment orders, in place
+   * of the usual ones.
    */
   readonly forgeInterval?: number;
   /** The network of the internal chains that this operator runs. */
@@ -94,7 +94,7 @@ export async function startOperator({
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
   };
-  // Makes a first block at once on EVM chains and Tron, and on internal chains where a transaction waits. Other
+  // Makes a block at once on EVM chains and Tron, and on internal chains where a transaction waits. Other
   // internal chains wait for a transaction, or for a wallet that asks for the last block.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
@@ -124,7 +124,7 @@ export async function startOperator({
 export interface Operator {
   readonly port: number;
   readonly chains: readonly OperatorChain[];
-  /** Carries out the next step of all payment orders, as the operator's own timer does. */
+  /** Carries out the next steps of all payment orders, as the operator's own timer does. */
   advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }

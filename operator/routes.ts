@@ -19,7 +19,7 @@ export interface RequestContext {
   readonly trouble?: OrderTrouble;
 }
 
-/** An error with a message for the user. If an internal chain's fee was too low, `minFee` is the fee that it asks for. */
+/** An error with a message for the client. If an internal chain's fee was too low, `minFee` is what it asks for. */
 export class Refusal extends Error {
   constructor(
     message: string,

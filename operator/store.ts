@@ -84,7 +84,7 @@ export class Store {
     this.run('INSERT OR REPLACE INTO fact VALUES (?, ?, ?)', topic, key, JSON.stringify(value));
   }
 
-  /** The bytes that can still be stored: free ones on the disk, and those of deleted data in the database. */
+  /** The room for new data, in bytes: free ones on the disk, and unused pages of the database. */
   get room(): number {
     if (!this.folder) return Infinity;
     const { bavail, bsize } = statfsSync(this.folder);

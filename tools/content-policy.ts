@@ -21,8 +21,8 @@ export function reachableHosts(): readonly string[] {
 
 /**
  * Adds the content security policy to the pages of a site. It allows only scripts of the site or inside these pages.
- * Except on Tessel, scripts can connect only to the site itself and, in releases, to `reachableHosts`. All pages have
- * the same policy, because in the phone apps one page replaces another.
+ * Except on Tessel, `fetch` reaches only the site itself and, in releases, `reachableHosts`. All pages have the same
+ * policy, because in the phone apps one page replaces another.
  */
 export function withPolicy(pages: readonly string[], { kind, channel }: PolicySettings): string[] {
   const scripts = pages.flatMap((page) => [...page.matchAll(INLINE_SCRIPT)].map(([, script]) => script));

@@ -51,7 +51,7 @@ export async function switchWallet(page: Page, wallet: string): Promise<void> {
 }
 
 /**
- * Replaces an address in the wallet's files, as anybody with the locked device can.
+ * Replaces an address in the wallet's records, as a thief who can write to the browser's storage could.
  * @param path leads from the stored record to the one with the address
  */
 export async function replaceAddress(

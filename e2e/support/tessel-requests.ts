@@ -3,7 +3,7 @@ import type { TransactionJson } from '#chain-core/index';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { FriendsThings } from './prepare-account';
 
-/** Requests for each kind of exchange, gift and entity. Things that are made first are offered later. */
+/** Requests for exchanges, gifts and entities. Things that are made first are offered later. */
 export function entityRequests(own: string, { offer, offers, gift, blockOfGift }: FriendsThings) {
   const factoryId = `g${Date.now().toString(36)}`;
   const money = { entityFrozenAssetPrealnum: '10000000', purchaseAssetPrealnum: '0' };

@@ -8,7 +8,7 @@ const ELEMENT = 'element-6066-11e4-a52e-4f735466cecf';
 
 /**
  * A page in WebKit, the engine of Safari and of iPhones, driven by plain WebDriver on an invisible screen. Clicks and
- * typing are repeated until they succeed, for a minute at most.
+ * typing are repeated until they succeed, for about a minute.
  */
 export class WebKitPage {
   private constructor(
@@ -99,7 +99,7 @@ export class WebKitPage {
     return found[ELEMENT];
   }
 
-  /** Repeats an action until it succeeds, for a minute at most. The final error contains the page's text. */
+  /** Repeats an action until it succeeds, for about a minute. The final error contains the page's text. */
   private async retry(action: () => Promise<unknown>): Promise<void> {
     await retry(action).catch(async (error: unknown) => {
       throw new Error(

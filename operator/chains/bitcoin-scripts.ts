@@ -38,7 +38,7 @@ export function addressOfScript(output: Uint8Array): string | undefined {
   return undefined;
 }
 
-/** The script that pays to an address, or undefined if this network has no such address. */
+/** The script that pays to an address, or undefined for addresses of other kinds or networks. */
 export function scriptOfAddress(text: string): Uint8Array | undefined {
   const scripts = [
     () => {

@@ -28,8 +28,8 @@ export interface EntityRegister {
   /** How many entities the transaction has issued. */
   sizeOfIssue(issueId: string): number;
   /**
-   * When the entity was issued, and when it was last transferred to its owner, in milliseconds since 1970. Without a
-   * transfer, both are the same.
+   * When the entity was issued, and when it was last transferred to its owner, in milliseconds since 1970. Purchases
+   * don't count as transfers. Without a transfer, both are the same.
    */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**

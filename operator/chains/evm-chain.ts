@@ -164,7 +164,7 @@ export class EvmChain implements OperatorChain {
     const wantedPrice = baseFee + (transaction.maxPriorityFeePerGas ?? highestPrice);
     const price = wantedPrice < highestPrice ? wantedPrice : highestPrice;
     demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
-    // Contracts of tokens refuse payments in the main asset.
+    // Most contracts of tokens refuse payments in the main asset.
     demand(!token || value === 0n, 'execution reverted');
     demand(gasLimit >= GAS.generalGas, 'intrinsic gas too low');
     const neededGas = BigInt(token ? GAS.contractGas : generalGasOf(to));

@@ -57,7 +57,7 @@ export async function larkspireChain(
     return transaction.signature;
   };
 
-  /** Signs a transfer. Its remark must be unique: two equal transfers of the same second would be one transaction. */
+  /** Signs a transfer. The remark tells equal ones apart: those of the same second would be one transaction. */
   const sign = (
     mainSecret: string,
     recipientId: string,

@@ -18,7 +18,7 @@ import type { Store } from '../store';
 export const ZUSK = 'ZUSK';
 const ZUSK_SUPPLY = 10n ** 17n;
 
-/** Factories on home chains. Owners of their entities may make blocks, or get new coins after each round. */
+/** Factories on home chains. Owners of their entities may make blocks, or receive part of the rewards. */
 export const RIGHTS: readonly string[] = ['forge', 'share'];
 
 /** Starts a node of the chain. Also returns the keys of the operator's accounts that forge there. */

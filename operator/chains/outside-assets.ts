@@ -19,7 +19,7 @@ export const ACCOUNT_WITH_CODE = '0xa61635424e3fCc1e788d9E2c3cde18d28840Ad60';
 /** The operator's tag of an outside chain. */
 export type OutsideChainName = `${ExternalChainName}`;
 
-/** The assets of each chain, its main asset first. Contract addresses are invented, and on Tron in hex form. */
+/** The assets of each chain, its main asset first. On Tron, contract addresses are in hex form. */
 export const outsideAssets: Readonly<Record<OutsideChainName, readonly OutsideAsset[]>> = {
   ETH: [
     { symbol: 'ETH', name: 'Ether', decimals: 18, contract: '', gift: 10 },

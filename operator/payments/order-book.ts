@@ -331,7 +331,7 @@ export class OrderBook {
   }
 }
 
-/** Logs an error that leaves open whether the chain has the transaction. The next run of `advance` finds out. */
+/** Logs an error that leaves open whether the chain has the transaction. A later run of `advance` finds out. */
 function logUnknown(id: string, error: unknown): void {
   console.error(`order ${id}`, error);
 }

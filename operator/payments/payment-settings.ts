@@ -47,7 +47,7 @@ export class PaymentSettings {
     return this.terms;
   }
 
-  /** A setting in smallest units, as the wallet reads it. */
+  /** A setting as the wallet reads it: a whole number, with `OPERATOR_DECIMALS`. */
   units(name: PaymentSetting): string {
     return String(toBaseUnits(this.terms[name], OPERATOR_DECIMALS));
   }

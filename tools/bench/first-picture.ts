@@ -9,7 +9,8 @@ import { buildSite } from '../build';
 import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
-// On an idle machine, a wallet's assets appear after about 300 ms, and the first page of a new user after about 600 ms.
+// On one idle machine, a wallet's assets appeared after about 300 ms, and the first page of a new user after about
+// 600 ms.
 
 const PORT = 4690;
 const DATA = 'dist/bench';

@@ -13,7 +13,7 @@ const transfer = {
   nonce: 9n,
 };
 
-/** Does all that a payment needs: reads the key from its text each time, signs, and calculates the hash. */
+/** Does the same work as `signTransaction`: reads the key from its text, signs, and calculates the hash. */
 async function withEthers(): Promise<string> {
   return keccak256(await new Wallet(privateKey).signTransaction({ ...transfer, type: 2, nonce: 9 }));
 }

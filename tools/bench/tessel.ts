@@ -8,7 +8,7 @@ import { socketIpc } from '#tessel/ipc/web-socket';
 import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
-/** 20 MB, in chunks of the size in which files are read. */
+/** The streams have about 20 MB, in chunks of 64 kB. */
 const CHUNK = new Uint8Array(65_536).fill(7);
 const CHUNKS = 320;
 
