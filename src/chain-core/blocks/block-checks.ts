@@ -33,7 +33,7 @@ export class CommonBlockVerify {
     private readonly hosts: HostHelpers,
   ) {}
 
-  /** Whether the node allows transactions of this type in its blocks. */
+  /** Whether the node allows transactions of this type in blocks. */
   readonly canInsertTransaction = (type: string): boolean =>
     this.transactionCore.transactionHelper.isTransactionInFilter(type);
 

@@ -12,7 +12,10 @@ import type { QueneEventEmitter } from '#toolkit/emitters';
 export interface BlockEmitterHooks {
   /** The name under which the block's statistics are kept. */
   readonly taskname?: string;
-  /** The reward. Called only on the home chain, and required there. Other nodes accept only `basicRewards`. */
+  /**
+   * The reward. Called only on the home chain, which needs it for new blocks. Except in the genesis block, other nodes
+   * accept only `basicRewards`.
+   */
   blockRewardsGetter?(height: number): string;
   /** The host's own limit for the size of the block's blobs, if it is lower than the chain's. */
   customMaxBlobSizeGetter?(): number;

@@ -8,7 +8,7 @@ import type { HostHelpers } from '#chain-core/host/host-helpers';
 
 /**
  * Finds blocks in the host's chain, and the place of a height in its round. Methods called `force…` throw if the host
- * has no such block. All use the host's own getter, unless the caller passes another.
+ * has no such block. A getter that the caller passes replaces the host's own.
  */
 export abstract class BlockLookup {
   constructor(

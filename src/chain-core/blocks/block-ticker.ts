@@ -171,8 +171,8 @@ export class BlockRewardTicker extends BlockTickerBase {
   }
 
   /**
-   * Returns more than the sum of all votes if a delegate has several voters: each vote adds the delegate's total so
-   * far. Don't correct the result, because hosts may rely on it.
+   * Can return more than the sum of all votes: each vote adds the delegate's total so far. Don't correct the result,
+   * because hosts may rely on it.
    */
   async saveDelegatesVoteAndTotalVote(
     height: number,

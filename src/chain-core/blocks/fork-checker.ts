@@ -98,7 +98,7 @@ export class BlockForkChecker {
     const common = await this.findNearestSameBlock(ours.height - 1, localGetter, otherGetter);
     if (plot === BlockPlot.FORK) return fork(common.height, common);
 
-    // Older blocks are final. Without this limit, a forged chain could make the node read all blocks of its own chain.
+    // Without this limit, a forged chain could make the node read all blocks of its own chain.
     if (ours.height - common.height > this.config.maxApplyAndConfirmedBlockHeightDiff) return keep;
     const ourRun: BlockPlotChecker[] = [];
     const theirRun: BlockPlotChecker[] = [];
@@ -143,7 +143,7 @@ export class BlockForkChecker {
     return result;
   }
 
-  /** @param upperGetter reads the chain of `upper`, which is at least as high. */
+  /** @param upperGetter reads the chain of `upper`. */
   async checkBlockGetterPlotEnd(
     lower: BlockPlotChecker,
     upper: BlockPlotChecker,

@@ -15,7 +15,7 @@ const { ArgumentIllegalException } = moduleExceptions('BLOCK', 'BlockGeneratorCa
 type Place = Pick<BlockModel, 'timestamp' | 'height'>;
 
 export interface ScheduleOptions {
-  /** The time of the last slot. If undefined, the schedule never ends. */
+  /** No slot is later. If undefined, the schedule never ends. */
   readonly toTimestamp?: number;
   readonly blockGetterHelper?: BlockGetterHelper;
   /** Starts with the window of `toTimestamp`, so only that window's missed slots are recorded. */
@@ -25,8 +25,8 @@ export interface ScheduleOptions {
   /** Blocks that the host may not have yet, by height. */
   readonly blockCache?: Readonly<Record<number, BlockModel>>;
   /**
-   * On chains with delegates, called for each window that passes before `toTimestamp`. May throw to stop the search: a
-   * forged timestamp in the far future must not keep the node busy.
+   * On chains with delegates, called for each window that the search passes. May throw to stop the search: a forged
+   * timestamp in the far future must not keep the node busy.
    */
   readonly onWindowPassed?: (window: number, offline: readonly string[]) => void;
 }

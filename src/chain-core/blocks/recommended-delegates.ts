@@ -87,8 +87,8 @@ export class RecommendedDelegatesCalculator {
   }
 
   /**
-   * Computes the candidates once per round; in the first round, again at each call. Calls during a computation wait for
-   * its result. After a failure, the next call computes again.
+   * Computes the candidates when the round has changed, and in the first round at each call. Calls during a computation
+   * wait for its result. After a failure, the next call computes again.
    */
   private async refillFor(round: number, height: number, compute: () => Promise<void>): Promise<void> {
     const { forgingDelegates: cache } = this;

@@ -31,7 +31,7 @@ export interface TransactionBodyOptions {
   readonly remark?: Readonly<Record<string, string>>;
   /**
    * The first height at which the transaction may be applied. Pass the last block's height: with the default of 1, the
-   * transaction has already expired on all but very short chains.
+   * transaction has already expired on a long chain.
    */
   readonly applyBlockHeight?: number;
   /**

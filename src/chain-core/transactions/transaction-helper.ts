@@ -115,8 +115,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Also checks the number of blobs. On Dunmore, only the ledger limits their size. The blobs of a carried transaction
-   * count for the number, but for the size only when that transaction is checked.
+   * Also checks the number of blobs. On Dunmore, doesn't check their size: the ledger does. The blobs of a carried
+   * transaction count for the number, but for the size only when that transaction is checked.
    */
   verifyTransactionBlobSize(transaction: Transaction): void {
     this.verifyLimit('blobs', countBlobs(transaction), MOST_BLOBS);

@@ -195,9 +195,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   // Applying
 
   /**
-   * Emits the events in order, then waits for all listeners together. Only the events of a host's own type can come
-   * later. If a listener refuses the fee, the other events still follow; after most other events whose listener throws
-   * synchronously, none do.
+   * Emits the events in order, then waits until all listeners are done or one has failed. Only the events of a host's
+   * own type can come later. If a listener refuses the fee, the other events still follow; after most other events whose
+   * listener throws synchronously, none do.
    */
   async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
     const handled: unknown[] = [];

@@ -7,8 +7,8 @@ import { multiplyByFraction, type IntegerLike } from '#toolkit/exact-numbers';
 import type { Judgment } from '../judgment';
 import { checkKeyOfProof, Comparison } from './answers';
 
-// Checks for acceptances that carry a copy of their offer. The copy must be right, and the payment what the offer asks.
-// Senders who take back their own offer pay no price.
+// Checks for acceptances that carry a copy of their offer. The copy must be right, and the payment high enough. Senders
+// who take back their own offer pay no price.
 
 type Plain<Key extends TransactionTypeKey> = Omit<ModelOf<Key>, keyof MessageModel | '_json'>;
 
