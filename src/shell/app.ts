@@ -22,7 +22,7 @@ export class AppComponent extends ComponentBase {
       onWillExit: () => ToastPlugin.show($localize`:@@shell.exitHint:Tap again to exit`, 'short'),
     });
     void inject(BackgroundLock).watch();
-    void takeBackSecret(); // a reload has ended the timer that does this
+    void takeBackSecret(); // a reload ends the timer that does this
   }
 
   /** Maximises the app's window on the Tessel platform. Ondrel is the platform's plugin kit. */

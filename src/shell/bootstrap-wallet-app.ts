@@ -37,7 +37,7 @@ export interface BootstrapConfig {
   readonly localeId?: string;
 }
 
-/** Prepares the phone's bars and starts the app. Nothing here keeps the first page waiting. */
+/** Prepares the phone's bars and starts the app. The first page does not wait for the bars. */
 export async function bootstrapWalletApp(
   config: BootstrapConfig,
   providers: readonly (Provider | EnvironmentProviders)[] = [],
@@ -53,7 +53,7 @@ export async function bootstrapWalletApp(
       provideZonelessChangeDetection(),
       provideBrowserGlobalErrorListeners(),
       provideNavigation(config.appRoutes),
-      // Pages have the same address in all languages. The document's base is the folder with the files of one language.
+      // Pages have the same address in all languages. The document's base can be the folder of one language.
       { provide: APP_BASE_HREF, useValue: '/' },
       PAGES_PROVIDERS,
       { provide: NamedDialogs, useExisting: RootDialogs },

@@ -13,7 +13,7 @@ import { TesselAppBridge } from './services/tessel-app-bridge';
 function fetchFirstPage(): void {
   const hasSeenTabs = localStorage.getItem('⏲APP_INSTALL_TIMESTAMP') !== null;
   const page = hasSeenTabs ? import('#pages/wallet/tabs/tabs') : import('#pages/onboarding/mnemonic-page');
-  // The router loads them again, and reports a failure.
+  // The router imports them, too, and reports a failure.
   Promise.all([import('#pages/routes'), page]).catch(() => undefined);
 }
 

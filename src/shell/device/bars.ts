@@ -109,7 +109,7 @@ let secretPages = 0;
 
 /**
  * On phones, hides the screen in the app switcher, and on Android in screenshots, too. The screen is shown again when
- * every caller has called the returned function, but never in the background: the phone may take its picture for the
+ * every caller has called the returned function, but not in the background: the phone may take its picture for the
  * switcher after a page has closed.
  */
 export function hideFromSwitcher(): () => void {

@@ -6,7 +6,7 @@ import type {
   SetDataOptions,
 } from '@capgo/capacitor-native-biometric';
 
-/** The texts with which the phone asks for a fingerprint. */
+/** The texts with which the phone asks for a fingerprint or a face. */
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
 /**
@@ -19,7 +19,7 @@ export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_S
 /** Stores texts under the protection of Android's Keystore or the iPhone's Keychain. Reading a missing text fails. */
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
-  /** @param options.accessControl lets only `getSecureData` read the text, which asks for the fingerprint */
+  /** @param options.accessControl lets only `getSecureData` read the text, which asks for a fingerprint or a face */
   setData(options: Pick<SetDataOptions, 'key' | 'value' | 'accessControl'>): Promise<void>;
   getSecureData(options: { key: string } & FingerprintPrompt): Promise<{ value: string }>;
   deleteData(options: { key: string }): Promise<void>;

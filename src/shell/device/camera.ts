@@ -108,7 +108,7 @@ export const BarcodeScannerPlugin = {
     opened?.video.remove();
   },
 
-  /** Whether the app may use the camera. With `force`, the user is asked unless they have refused for good. */
+  /** Whether the app may use the camera. With `force`, asks users who have neither agreed nor refused for good. */
   async checkCameraPermission(force = false, refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const state = await cameraPermission();
     if (state === 'granted') return true;
@@ -144,7 +144,7 @@ async function openCamera(video: HTMLVideoElement, facing: ScanCamera): Promise<
   return (facing === 'FRONT' ? selfieCamera : rearCamera)(video);
 }
 
-/** Opens the camera again after another app has taken it. If that app still has it, the next call tries again. */
+/** Opens the camera again, for example after another app has taken it. If that fails, the next call tries again. */
 async function reopen(opened: CameraView): Promise<void> {
   opened.camera.stop();
   opened.camera = await openCamera(opened.video, opened.facing).catch(async () => {

@@ -26,7 +26,7 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
  */
 export async function takeBackSecret(): Promise<void> {
   if (sessionStorage.getItem(SECRET_MARK) === null) return;
-  // Without a recent tap, browsers refuse to write, or ask the user for a permission.
+  // Without a recent tap, browsers may refuse to write, or ask the user for a permission.
   if (onPhone || navigator.userActivation?.isActive !== false) {
     try {
       await write('');

@@ -36,7 +36,7 @@ const hasPopovers = (): boolean => typeof HTMLElement === 'function' && 'popover
 
 export const ToastPlugin = {
   async show(text: string, duration: keyof typeof TOAST_MS = 'long'): Promise<void> {
-    // Android's own messages are cut after two lines.
+    // Android's own messages may be cut after two lines.
     if (hasPopovers() || !onPhone) return showInPage(text, TOAST_MS[duration]);
     const { Toast } = await import('@capacitor/toast');
     await Toast.show({ text, duration, position: 'bottom' });
@@ -47,8 +47,8 @@ let pageToast: HTMLElement | undefined;
 let emptying: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Puts the element for messages above everything that is open, also above dialogs. The element always exists, because
- * screen readers only announce changes of elements that they know.
+ * Puts the element for messages above everything that is open, also above dialogs. The element stays in the page,
+ * because screen readers only announce changes of elements that they know.
  */
 export function raiseToasts(): HTMLElement {
   const toast = (pageToast ??= document.body.appendChild(document.createElement('output')));

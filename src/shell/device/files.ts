@@ -67,8 +67,8 @@ export const FilesystemPlugin = {
   },
 
   /**
-   * Saves a picture to the user's gallery, or in a browser as a download. In the iPhone app, only the user can do that,
-   * in the share sheet: returns false if they did something else there.
+   * Saves a picture to the user's gallery, or in a browser as a download. In the iPhone app, the user does that in the
+   * share sheet: returns false if they did something else there.
    */
   async savePicture(imageData: string): Promise<boolean> {
     if (Capacitor.getPlatform() !== 'ios') {
@@ -110,7 +110,7 @@ export const FilesystemPlugin = {
   },
 };
 
-/** Saves a file as a browser download, because a page cannot write to the user's folders. */
+/** Saves a file as a browser download, because the plugin cannot write to the user's folders there. */
 function download(base64: string, path: string): WriteFileResult {
   const link = document.createElement('a');
   link.href = `data:image/png;base64,${base64}`;
@@ -120,7 +120,7 @@ function download(base64: string, path: string): WriteFileResult {
 }
 
 export const FileOpenerPlugin = {
-  /** Opens the file at this address: on a phone with its default application, in a browser in a new tab. */
+  /** Opens the file at this address, in a browser in a new tab. */
   async open(filePath: string): Promise<void> {
     if (!onPhone) return void window.open(filePath, '_blank', 'noopener');
     const { FileViewer } = await import('@capacitor/file-viewer');

@@ -57,7 +57,7 @@ async function followPlugin(report: Report): Promise<void> {
   ]);
 }
 
-/** The least height of a keyboard, in px. Smaller changes come from the browser's own bars. */
+/** The least height of a keyboard, in px. Smaller changes can come from the browser's own bars. */
 const LOWEST_KEYBOARD = 120;
 
 /** Follows the keyboard in a browser: it makes the visible part of the page smaller. */

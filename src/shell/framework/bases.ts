@@ -258,7 +258,7 @@ export type PauseReason = 'app' | 'nav';
 /** A page, or a page-like part of the screen, such as the content of a tab, a sheet or a dialog. */
 @Directive()
 export abstract class PageBase extends ComponentBase {
-  /** Runs when the phone is idle, at the latest when the page has slid in. */
+  /** Runs soon after the view exists, if possible when the phone is idle. */
   static readonly OnReady = hookDecorator('ngOnReady');
   static readonly OnPause = hookDecorator('ngOnPause');
   static readonly OnResume = hookDecorator('ngOnResume');
@@ -332,9 +332,7 @@ export abstract class PageBase extends ComponentBase {
     void this.becomeReady();
   }
 
-  /**
-   * Runs the `OnReady` hooks when a third of the transition is over and the phone is idle, at the latest at its end.
-   */
+  /** Runs the `OnReady` hooks. The two delays are a third and two thirds of a page's transition. */
   private async becomeReady(): Promise<void> {
     await sleep(180);
     await whenIdle({ timeout: 360 });

@@ -35,14 +35,14 @@ export class AppEnvironment {
     this.#version = version;
   }
 
-  /** Whether the app runs on the Tessel platform. Its channels include "tessel-beta", but not "tessel-channel". */
+  /** Whether this is a build for the Tessel platform. Its channels include "tessel-beta", but not "tessel-channel". */
   get TESSEL_APP(): boolean {
     const channel = releaseChannel();
     return channel.startsWith('tessel') && !channel.includes('channel');
   }
 
   /**
-   * Whether the app comes from an app store. Stores refuse apps that install others, including their own new versions.
+   * Whether this is a build for an app store. Stores refuse apps that install others, including their own new versions.
    */
   get STORE_APP(): boolean {
     return releaseChannel() === 'store';

@@ -64,8 +64,8 @@ export type RequestHeaders = Record<string, string> | (() => Promise<Record<stri
 const TIMEOUT_MS = 10_000;
 
 /**
- * The JSON client for the operator's services. Throws a `FetchError` if the operator refuses or does not answer, and
- * the parser's own error if the reply is not JSON.
+ * The JSON client for the operator's services. Throws a `FetchError` if the operator refuses or does not answer. If the
+ * reply is not JSON, the error may be the parser's own.
  */
 @Injectable({ providedIn: 'root' })
 export class FetchService {

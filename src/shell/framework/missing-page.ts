@@ -8,10 +8,10 @@ import { isAtWork, singleFlight } from './pacing';
 /** Milliseconds until the next try when not even the first page could be loaded. */
 const RETRY_MS = 5_000;
 
-/** The addresses of the pages that could not be loaded since the app started. */
+/** Addresses of pages that have failed to open since the app started. */
 const missing = new Set<string>();
 
-/** Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened. */
+/** Explains that a page could not be loaded. In a browser, most code comes over the network when it is first used. */
 export const explainMissingPage = singleFlight(
   async (address: string, isFirst: boolean, dialogs: StandardDialogs) => {
     if (isFirst) setTimeout(() => location.reload(), RETRY_MS);
@@ -22,8 +22,8 @@ export const explainMissingPage = singleFlight(
 
 /**
  * Whether the site can be reached, but the page probably can't be loaded until the app restarts. Either the site has a
- * new version, without the files that this version would load, or a file was lost before: Chromium requests such a file
- * again only since version 156.
+ * new version, without the files that this version would load, or a file was lost before: older versions of Chromium do
+ * not request such a file again.
  */
 async function needsRestart(address: string): Promise<boolean> {
   const wasMissing = missing.has(address);

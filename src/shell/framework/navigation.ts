@@ -114,7 +114,7 @@ export class NavController {
    * "back". Otherwise 0. The browser is already at the new entry, so redirects start from there.
    */
   private moved = 0;
-  /** The position in the history to which the browser was asked to go, until it is there. */
+  /** The position in the history to which the browser is on its way. */
   private wanted?: number;
   /**
    * The timer that runs while the router returns the browser to the current page, because the app has refused the
@@ -359,7 +359,7 @@ export class NavController {
         }
         return;
       case EventType.NavigationCancel:
-        // A redirected or superseded navigation continues as a new one.
+        // Another navigation follows a redirected or superseded one.
         if (event.code === NavigationCancellationCode.Redirect) return;
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
         this.settle();

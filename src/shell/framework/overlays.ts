@@ -6,7 +6,7 @@ export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
 
 export interface OpenOverlay {
   readonly kind: OverlayKind;
-  /** Whether the back button leaves the overlay open. A navigation always closes it. */
+  /** Whether the back button leaves the overlay open. The start of a navigation closes it anyway. */
   readonly disableClose?: boolean;
   close(): void;
 }

@@ -3,14 +3,14 @@ import { signal, untracked } from '@angular/core';
 /** The time of the next display frame. */
 export const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** Waits for an idle moment. While the app is visible, `timeout` is the most milliseconds to wait. */
+/** Waits for an idle moment. While the app is visible, waits about `timeout` milliseconds at most. */
 export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {
-  // Safari cannot report idle moments: wait for three quick frames in a row instead.
+  // Some browsers cannot report idle moments: wait for three quick frames in a row instead.
   if (typeof requestIdleCallback !== 'function') return threeQuickFrames(options.timeout);
   await new Promise((resolve) => requestIdleCallback(resolve, options));
 }
 
-/** Milliseconds of a frame that counts as quick. A phone in battery-saving mode draws 30 frames a second. */
+/** Milliseconds of a frame that counts as quick. A phone in battery-saving mode may draw 30 frames a second. */
 const QUICK_FRAME_MS = 40;
 
 async function threeQuickFrames(timeout = Infinity): Promise<void> {
@@ -30,7 +30,7 @@ export async function whenVisible(): Promise<void> {
   }
 }
 
-/** Waits until an element comes into view. In a hidden tab it is not in view. */
+/** Resolves only when the element is in view. In a hidden tab it is not in view. */
 export function whenSeen(element: Element): Promise<void> {
   return new Promise((resolve) => {
     const watch = ([{ intersectionRatio }]: IntersectionObserverEntry[]) => {

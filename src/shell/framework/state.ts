@@ -12,8 +12,8 @@ export interface StateOptions {
 }
 
 /**
- * Member decorator for values that a template shows: a write redraws every view that has read the member, once per
- * task. If the value is a subject or a form control, its changes redraw the views, too.
+ * Member decorator for values that a template shows: a new value redraws every view that has read the member, once
+ * per task. If the value is a subject or a form control, its changes redraw the views, too.
  */
 export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
   return (_prototype, _member, declared) => {

@@ -14,7 +14,7 @@ export const DEFAULT_STATUSBAR_STYLE = new InjectionToken<StatusBarStyle | undef
 
 const themes = new WeakMap<Element, ThemeStorageDirective>();
 
-/** Holds a page's theme. The page frame carries one; a page without a frame puts one on its own element. */
+/** Holds a page's theme. The page frame carries one; a page without a frame can put one on its own element. */
 @Directive({ selector: '[wThemeStorage]', host: { class: 'page-theme' } })
 export class ThemeStorageDirective implements OnDestroy {
   /** Finds a page's theme directive, on the page's own element or on an element inside. */

@@ -8,7 +8,7 @@ export interface QRCodeDecodeResult {
   resultPoints: { x: number; y: number; size: number }[];
 }
 
-/** Milliseconds for one picture. A photo may take that long, because it is read only once, and in the worker. */
+/** Milliseconds for repeated attempts at one picture. They may take that long, because they run in the worker. */
 const TIME_LIMIT_MS = 1500;
 
 /** The part of the reader that runs in the worker. */

@@ -206,7 +206,7 @@ export function transfer<T extends object>(value: T, transferList: Transferable[
   return value;
 }
 
-/** Marks an object: when it is sent, the other end gets a handle on it instead of a copy. */
+/** Marks an object: when it is sent by itself, the other end gets a handle on it instead of a copy. */
 export function proxy<T extends object>(object: T): T {
   remoteObjects.add(object);
   return object;

@@ -20,7 +20,7 @@ export type Mode = keyof typeof MODE_TRANSFER_TYPES_MAP;
 
 type Entry = [name: string, handler: TransferHandler];
 
-/** Handlers by name. An end that only sends a kind of value, or only receives it, has half a handler for it. */
+/** Handlers by name. An end that only sends a kind of value, or only receives it, needs half a handler for it. */
 export class TransferHandlerMap implements Iterable<Entry> {
   private readonly handlers = new Map<string, TransferHandler>();
 

@@ -12,7 +12,7 @@ import { isRequest, SW_RESULT_CODE, type RouterReply } from './messages';
 declare const self: ServiceWorkerGlobalScope;
 declare const UNTOUCHED_PREFIXES: readonly string[];
 
-/** Answers requests for pages and their files from the folder of the user's locale. */
+/** Serves the app in the user's language. */
 class LocaleServiceWorker {
   private current: LocaleId = resolveLocale(self.navigator.language);
   private firstChoice?: Promise<unknown>;
@@ -114,7 +114,7 @@ class LocaleServiceWorker {
 
 const wantedLanguage = async (): Promise<string> => (await savedLanguage.read()) || self.navigator.language;
 
-/** Fetches the newest entry page: an old one from the cache would request files that no longer exist. */
+/** Fetches the newest entry page: an old one from the cache could request files that no longer exist. */
 async function fetchEntryPage(locale: LocaleId): Promise<Response> {
   const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
   return uncached(withBase(await reply.text(), locale), reply);
@@ -122,7 +122,7 @@ async function fetchEntryPage(locale: LocaleId): Promise<Response> {
 
 /**
  * Loads a file. If that fails and the page has given the file's hash, loads it again without the browser's cache:
- * otherwise, the app could never start again with a damaged file there.
+ * otherwise, a damaged file there could keep the app from starting.
  */
 async function fetchWhole(address: string, integrity?: string): Promise<Response> {
   return fetch(address, { integrity }).catch((error: unknown) => {

@@ -16,12 +16,12 @@ const SIGN_IN = 'wallet/wallet-sign-in';
  */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
-/** Milliseconds between two looks at the clocks: for so long, a laptop may stay unlocked after its sleep. */
+/** Milliseconds between two looks at the clocks. After its sleep, a laptop may stay unlocked until the next one. */
 const TICK_MS = 1000;
 
 /**
- * With the application lock on, asks for the password again after some minutes in the background, or after the computer
- * has slept that long. Also asks when work has to wait for the owner.
+ * With the application lock on, opens the sign-in page after some minutes in the background, or after the computer has
+ * slept that long. Also opens it when work has to wait for the owner.
  */
 @Injectable({ providedIn: 'root' })
 export class BackgroundLock {
@@ -41,7 +41,7 @@ export class BackgroundLock {
       // A long step back counts, too, because it could hide an absence. Devices correct their clocks by some seconds.
       if (absences.some((absence) => Math.abs(absence) >= this.longestAbsence)) void this.lock();
     };
-    // If a laptop sleeps with the app in front, browsers report no absence. But timers stop.
+    // If a laptop sleeps with the app in front, browsers may report no absence. But timers stop.
     if (!onPhone) setInterval(() => document.hidden || look(), TICK_MS);
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
       if (isPaused) seen = readClocks();
@@ -53,12 +53,12 @@ export class BackgroundLock {
     if (this.isLockShown || !(await this.hasPasswordLock())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
-    // If the sign-in page cannot be opened, reload the app, which then asks for the password as it starts.
+    // If the sign-in page cannot be opened, reload the app, which then starts at that page.
     if (!isAsked) location.reload();
   });
 
   /**
-   * Whether the sign-in page is open as the lock. Other pages also open it to ask for a password; users can leave it
+   * Whether the sign-in page is open as the lock. Pages can also open it to ask for a password; users can leave it
    * then.
    */
   private get isLockShown(): boolean {

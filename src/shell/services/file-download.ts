@@ -21,7 +21,7 @@ export class FileDownloadService {
 
   /**
    * Downloads a file, or joins the download from the same address that is in progress. Without a digest, a file on the
-   * device that has the same name and size is not downloaded again.
+   * device that has the same name and size may be used instead.
    * @param digest the SHA-256 that the file must have, as hex
    */
   download(url: string, digest?: string): FileDownload {

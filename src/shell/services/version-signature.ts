@@ -15,7 +15,7 @@ export function isSigned(info: LatestVersionInfo, publicKey: string): boolean {
       zip215: false,
     });
   } catch {
-    return false; // no signature, or a malformed one
+    return false; // for example, there is no signature, or a malformed one
   }
 }
 

@@ -13,7 +13,7 @@ import { PermissionService } from './permission-service';
 import { TesselAppBridge } from './tessel-app-bridge';
 import type { UpgradeOffer } from './version-upgrade';
 
-/** Offers a newer version of the app, and installs or opens it in one of three ways. */
+/** Offers a newer version of the app, and leads the user to it in one of three ways. */
 @Component({
   selector: 'w-version-upgrade-page',
   imports: [CommonCardComponent, CommonCardTextBodyComponent, RippleButtonDirective],

@@ -71,7 +71,7 @@ const LOADING_ANIMATIONS = {
   },
 })
 export class LoadingWrapperComponent {
-  /** A promise or a stream. The spinner shows until the promise is settled, or until the stream's first value. */
+  /** A promise or a stream. The spinner shows until the promise is settled, or the stream has emitted or ended. */
   readonly waitFor = input<unknown>();
   readonly showLoading = input(false, { transform: booleanAttribute });
 

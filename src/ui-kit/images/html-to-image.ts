@@ -17,7 +17,7 @@ export interface HtmlToImageOptions {
   fonts?: readonly ImageFont[];
 }
 
-/** Milliseconds to wait for a font. One that arrives later is missing from this picture, but not from the next. */
+/** Milliseconds to wait for the fonts. After that, the picture is made without those that are missing. */
 const FONT_TIME_LIMIT_MS = 10_000;
 
 /** Chromium before 120 copies `background-clip: text` from an element, but only accepts it as "-webkit-…". */

@@ -7,7 +7,7 @@ import { succeeds } from './list-task';
 import { PullToRefreshDirective } from './pull-to-refresh';
 
 /**
- * Asks for more entries before the user reaches the end of the list:
+ * Asks for more entries when the user comes near the end of the list:
  * `<ul wInfiniteScroll [hasMore]="list.hasMore" (infinited$)="$event.waitFor(loadMore())">`.
  */
 @Directive({ selector: '[wInfiniteScroll]', exportAs: 'infiniteScroll' })

@@ -4,7 +4,9 @@ import { ReturnValueSubject } from '#shell/framework/page-results';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { ColorPipe } from '#ui-kit/theme/colors';
 
-/** The content of a dialog: a title, the text, and a footer with the buttons. The answer closes the dialog. */
+/**
+ * The content of a dialog: a title, the text, and a footer with the buttons. By default, the answer closes the dialog.
+ */
 @Component({
   selector: 'common-card',
   exportAs: 'card',

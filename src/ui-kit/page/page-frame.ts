@@ -57,7 +57,7 @@ export class CommonPageComponent extends ComponentBase {
   readonly titleTheme = input<'center-aligned' | 'small' | 'medium' | 'large'>('center-aligned');
 
   readonly hideBackButton = input(false, { transform: booleanAttribute });
-  /** True hides the back button, false shows it. By default, it shows if there is a page to go back to, or to close. */
+  /** True hides the back button. By default, it is hidden if there is no page to go back to, or to close. */
   readonly backButtonDisable = input<boolean>();
   readonly backButtonHref = input<string>();
   protected readonly isSheet = inject(IN_BOTTOM_SHEET);
@@ -86,7 +86,7 @@ export class CommonPageComponent extends ComponentBase {
 
   private readonly heights = inject(CommonPageHeightCache);
   private readonly pageName = this.hostElement.parentElement?.localName ?? '*';
-  /** The height as measured the last time, so that the page has the right offsets when it is first drawn. */
+  /** At first the last known height, so that the page usually has the right offsets when it is first drawn. */
   readonly headerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::header`));
   readonly footerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::footer`));
 

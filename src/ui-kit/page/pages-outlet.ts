@@ -82,7 +82,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   protected enter(page: unknown): void {
     this.finish?.();
-    catchSecondTap(this.hostElement); // on a slow phone, the effect of the call in `watchTaps` has ended
+    catchSecondTap(this.hostElement); // on a slow phone, the effect of the call in `watchTaps` may have ended
     this.scrolling.restore((page as PageBase).hostElement);
     // After the next drawing, the navigation has ended and the new page exists, but the screen still shows the old one.
     this.change?.destroy();
@@ -126,7 +126,7 @@ export class CommonPagesOutlet extends ComponentBase {
     };
   }
 
-  /** Moves the focus to the page's heading, or to what was in focus before, so that screen readers continue there. */
+  /** Moves the focus to the new page if nothing has it, so that screen readers continue there. */
   private announce(page: HTMLElement): void {
     const headings = Array.from(page.querySelectorAll<HTMLElement>('h1, h2'));
     const heading = headings.find(
@@ -143,7 +143,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   private async followTheme(page: PageBase): Promise<void> {
     const theme$ = page.pageTheme$;
-    await undefined; // drawing the page has changed its theme, which is announced in a microtask
+    await undefined; // drawing the page may have changed its theme, which is announced in a microtask
     if (!theme$ || page.isDestroyed) return;
     this.nav.storeState({ theme: theme$.value.background });
     if (!this.statusBar.push(page, theme$.value.statusbar)) return;
