@@ -25,7 +25,7 @@ import { chainTable } from './vocabulary/chain-table';
  * Describes what a transaction of an internal chain changes for an address, such as "- 1.5 RVLN". The kind of a holding
  * stands before its name, as in "DP: + …", and `entityId` has the whole name of the first holding.
  * @param context the address, and its chain
- * @param shorten shortens long names, for lists
+ * @param shorten shortens long names of holdings, for lists
  */
 export function describeTransactionAmountChange(
   transaction: TransactionJson,
@@ -38,7 +38,7 @@ export function describeTransactionAmountChange(
   const moved = movementsOf(transaction, chainName).filter(
     ({ from, to }) => from === address || to === address,
   );
-  // A sender for whom nothing else changes has still paid the fee.
+  // Show the transaction's own fee only to a sender for whom nothing else moves.
   const own = moved.length || transaction.senderId !== address ? moved : [feeOf(transaction)];
   const texts = own.map((movement) => {
     const { from, amount, assetType, parentAssetType, sourceChainMagic: source } = movement;
@@ -53,10 +53,7 @@ export function describeTransactionAmountChange(
   return { detection: texts.join(', '), entityId: own.find(isHolding)?.assetType ?? '' };
 }
 
-/**
- * Something that an account gives or gets. `from` or `to` is missing if there is no account on the other side, as for
- * fees and new assets.
- */
+/** Something that an account gives or gets. `from` or `to` can be missing, as for fees and new assets. */
 interface Movement {
   readonly from?: string;
   readonly to?: string;
@@ -108,8 +105,8 @@ const taxed = (item: Item, body: TransactionJson, from?: string): Movement[] => 
 const offers = ({ offered }: Pick<Sides, 'offered'>, body: TransactionJson): Movement[] =>
   offered.flatMap((item) => [...leaves(item, body), ...taxed(item, body, body.senderId)]);
 /**
- * The account that accepts an offer gets what was offered, and pays the account that made the offer. An account that
- * takes back its own offer pays nothing.
+ * The sender takes offered items, and pays the account that offered them. An account that takes back its own offer pays
+ * nothing.
  */
 const accepts = ({ offered, wanted }: Sides, body: TransactionJson): Movement[] => {
   const { senderId: from, recipientId: to } = body;

@@ -34,7 +34,7 @@ export type ConfigOf<Chain extends CHAIN_NAME> = Chain extends InternalChain
   ? ChainNetworkConfig
   : OutsideNetworkConfig;
 
-/** The settings of each chain, on the network that it uses. A changed network takes effect at the next start. */
+/** The settings of each chain, on the network that it uses. A change of the network may need a restart. */
 @Injectable({ providedIn: 'root' })
 export class ChainConfigs {
   private readonly environment = inject(Environment);

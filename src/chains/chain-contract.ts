@@ -61,11 +61,14 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Signs a transfer. On internal chains, a missing fee is computed and written into the caller's record. */
   createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
-  /** Whether the chain has the sender's transaction, waiting or in a block. False if the server lists it as failed. */
+  /**
+   * Whether the chain has the sender's transaction, waiting or in a block. False if the server's list of waiting
+   * transactions says that it has failed.
+   */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
    * Records what happened to a signed payment. To be called before the payment is sent (as "unknown"), and once there
-   * is an answer: the user must not pay a second time without being asked. Ignores transactions without a `note`.
+   * is an answer. Ignores transactions without a `note`.
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
@@ -75,7 +78,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
   /** Whether another payment of the sender waits with the same nonce. Sending this one could replace it. */
   hasRival(sent: SentTransaction<Transaction>): Promise<boolean>;
-  /** Whether a refused transaction came too late: its nonce is used, perhaps by another window's or phone's payment. */
+  /** Whether the nonce of a refused transaction is used, perhaps by another window's or phone's payment. */
   isLate(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether the transaction has certainly expired. If the chain does not have it by then, it will never have it. */
   isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
@@ -96,7 +99,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
    * signature would be valid for a chain or for the operator.
    */
   readMessage(message: string): Promise<string>;
-  /** @param secret the mnemonic on internal chains, the private key on the others */
+  /** @param secret the main secret on internal chains, the private key on the others */
   signMessage(message: string, secret: string): Promise<string>;
 }
 
@@ -120,7 +123,7 @@ export interface CreateTransactionArgs {
   fee?: string;
   fromType?: FROM_TYPE;
 
-  // Internal chains: the mnemonic, and the pay password of accounts that have one
+  // Internal chains: the mnemonic or other main secret, and the pay password of accounts that have one
   mainSecret?: string;
   paySecret?: string;
   /** Whether the pay password has the form that `PAYSECRET_CHECK_RESULT` calls `OLD_SUCCESS`. */
@@ -153,7 +156,7 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
-  /** EVM chains: of several transactions with the same nonce, the chain accepts only one. */
+  /** EVM chains: of a sender's transactions with the same nonce, the chain accepts only one. */
   readonly nonce?: string;
   readonly fee: string;
   /** The amount of a transfer. Missing for other transactions. */
@@ -177,9 +180,9 @@ export type DeliveryState = 'taken' | 'handedOver' | 'ordered' | 'unknown' | 're
 
 /**
  * The state of an earlier payment, if the user has to know it before paying again:
- * - "open": the chain doesn't show a payment to the same receiver, which may still be carried out.
+ * - "open": the chain doesn't show a payment to the same receiver.
  * - "openElsewhere": the chain doesn't show the very last payment, an unanswered one to another receiver.
- * - "arrived": the chain shows the payment, although the server refused it or didn't answer.
+ * - "arrived": the chain shows the payment, although the server refused it or its answer didn't arrive.
  */
 export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 

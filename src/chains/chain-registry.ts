@@ -338,10 +338,7 @@ export abstract class ChainRegistry {
     return information;
   }
 
-  /**
-   * Returns a logo to show at once, and a function that returns the asset's own logo. The function asks the chain, unless
-   * the answer was stored by an earlier call.
-   */
+  /** Returns a logo to show at once, and a function that may ask the server for a better one. */
   async getAssetLogoUrl(
     chainName: InternalChain,
     assetType: string,

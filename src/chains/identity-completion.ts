@@ -5,7 +5,7 @@ import type { ChainEntry } from './chain-registry';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 import { WalletCompletion } from './wallet-completion';
 
-/** Completes the identity wallet, which has one wallet on each chain of `ChainService`. */
+/** Completes the identity wallet, which should have one wallet on each chain of `ChainService`. */
 export class IdentityCompletion extends WalletCompletion {
   protected readonly walletStore = inject(WalletDataStorageService);
 

@@ -93,7 +93,7 @@ export abstract class WalletCompletion {
     const known = await this.authorisations.getAuthorized(deviceId);
     const added = known && (await this.authorise(info, deviceId));
     if (!added) return;
-    // Internal chains share an address and its authorisation, EVM chains only the address.
+    // Internal chains usually share an address and its authorisation, EVM chains only the address.
     const isKnown = known.authInfos.some(
       ({ chainId, address }) => chainId === added.chainId && address === added.address,
     );

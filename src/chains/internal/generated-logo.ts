@@ -3,10 +3,7 @@ import { encodeStringToUTF8 } from '#toolkit/bytes';
 
 const SIZE = 64;
 
-/**
- * Draws a logo for an asset without one, and returns it as a data URL: a square in the asset's own colours, with its
- * name.
- */
+/** Draws a logo for an asset, and returns it as a data URL: a square in the asset's own colours, with its name. */
 export function generatedLogo(assetType: string, magic: string): string {
   const [red, green, blue] = md5(encodeStringToUTF8(`${magic}/${assetType}`));
   const isLight = 0.299 * red + 0.587 * green + 0.114 * blue >= 192;

@@ -180,7 +180,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   /**
    * The height and time for a new transaction. Equal transactions with the same time would have the same id, so until
-   * the next block, each call returns a time one second earlier than the call before.
+   * the next block, each call returns another time.
    */
   async getCreateTransactionBlockInfo(): Promise<{ applyBlockHeight: number; timestamp: number }> {
     const { height, timestamp } = await this.getBlockInfo();

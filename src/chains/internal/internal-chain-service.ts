@@ -209,7 +209,7 @@ export class InternalChainService
     return operation.minFee(core, { ...timing, remark, recipientId, transactionSignature }, given);
   }
 
-  /** Pellor's rule for low fees: they are multiplied by a random number from 15 to 20. */
+  /** On Pellor, multiplies a low fee by a random number from 15 to 20. */
   private raised(fee: string): string {
     const isLow = this.chain === CHAIN_NAME.Pellor && BigInt(fee) < 28888n;
     return isLow ? String(BigInt(fee) * BigInt(15 + Math.floor(Math.random() * 6))) : fee;

@@ -169,7 +169,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return this.feeRate!.rate;
   }
 
-  /** In satoshi per byte. At least 1, because nodes refuse transactions with less. */
+  /** In satoshi per byte. At least 1, because many nodes refuse transactions with less. */
   async getFeeRate(): Promise<string> {
     const estimate = await this.ask<string>('get1000bFeeRateBtc', { blockHeight: FEE_TARGET_BLOCKS });
     const per1000Bytes = toBaseUnits(String(estimate), this.config.decimals);
@@ -267,7 +267,7 @@ type IndexerError = string | { readonly message: string };
 
 const textOf = (error: IndexerError): string => (typeof error === 'string' ? error : error.message);
 
-/** Payer, receiver and amount, as the owner of an address sees them. Change that returns to the payer doesn't count. */
+/** Payer, receiver and amount, as the owner of an address sees them. Change that returns to it doesn't count. */
 function partiesOf({ vin, vout }: BitcoinHistoryEntry, address: string) {
   const isOwn = ({ addresses }: BitcoinEnd) => !!addresses?.includes(address);
   const sentByOwner = vin.some(isOwn);

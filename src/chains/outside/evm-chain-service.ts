@@ -56,7 +56,7 @@ const MAIN_NETWORKS: readonly number[] = [
   ...[10, 100, 137, 250, 324, 8453, 42161, 43114, 59144],
 ];
 
-/** In wei: one whole coin. No transfer costs that much, so a server that names a higher price is wrong or cheats. */
+/** In wei: one whole coin, far above the usual fees. */
 const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
@@ -125,7 +125,7 @@ abstract class EvmChainService extends OutsideChainService {
 
   /**
    * Whether another payment of the sender, perhaps from another phone, waits with the same nonce. With a higher gas
-   * price, this one would replace it.
+   * price, this one could replace it.
    */
   override async hasRival({ senderAddress, created }: SentTransaction): Promise<boolean> {
     const [web3, waiting] = await Promise.all([
@@ -301,8 +301,8 @@ export interface EvmHistoryEntry {
 
 /**
  * The price of a payment with a single gas price. If the payment needs more gas than when the user confirmed its fee,
- * the price is lowered, so that the fee does not rise. A price below the present one would not be accepted: the chosen
- * price then stays, and `createTransaction` refuses the payment.
+ * the price is lowered, so that the fee does not rise. A price below the present one might not be accepted: the
+ * chosen price then stays, and `createTransaction` refuses the payment.
  */
 function singlePrice(
   { gasPrice, fee }: CreateTransactionArgs,

@@ -63,7 +63,7 @@ function chains() {
 
 const send = fetch;
 
-/** Makes the operator cheat from now on, in the way that these switches describe. */
+/** Makes the operator answer the app's next requests as these switches describe. */
 function cheat(switches: object): void {
   vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
     send(url, { ...init, headers: { ...init.headers, 'operator-switches': JSON.stringify(switches) } }),
@@ -420,7 +420,7 @@ test('recognises addresses without a key: contracts of tokens, and addresses suc
     [await TRON.addressfromHex(own), false],
   ] as const)
     expect([address, await TRON.isDeadEnd(address, [])]).toEqual([address, isLost]);
-  // A mistyped contract does not fit its own checksum.
+  // A mistyped contract would hardly fit its own checksum.
   for (const contract of knownContracts('Ethereum')) expect(getAddress(contract)).toBe(contract);
   for (const contract of knownContracts('Tron')) expect(await TRON.isAddress(contract)).toBe(true);
 });

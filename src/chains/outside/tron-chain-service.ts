@@ -92,8 +92,8 @@ export class TronChainService extends OutsideChainService {
   // Transfers
 
   /**
-   * A transfer to an address without an account costs `precisionInteger` more. Callers who send the whole balance must
-   * subtract `precisionInteger` from `amount`. Otherwise, it is added to `amount`, and the transfer fails.
+   * A transfer of TRX to an address without an account costs `precisionInteger` more. Callers who send the whole
+   * balance must subtract `precisionInteger` from `amount`. Otherwise, it is added to `amount`, and the transfer fails.
    */
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TronTransaction>> {
     const { sendAddress, receiveAddress, privateKey = '', precisionInteger = '0' } = args;

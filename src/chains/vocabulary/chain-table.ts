@@ -9,7 +9,7 @@ interface ChainColumns {
   /** The main asset on the public network. */
   readonly symbol: string;
   readonly decimals: number;
-  /** The coin whose parameters are used to derive keys. Internal chains derive them from the mnemonic's text. */
+  /** The coin whose parameters are used to derive keys. Internal chains make their keys without it. */
   readonly coinId: string;
   /**
    * The operator's name for the chain in requests, replies and orders. Null if the operator offers no payment services

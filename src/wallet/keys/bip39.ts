@@ -1,7 +1,7 @@
 import { pbkdf2, sha, type Bytes } from '#wallet/crypto/digests';
 import type { WordList } from './word-lists';
 
-/** The rules of BIP-39. Packages support only up to 24 words, but the wallet also creates and reads phrases of 36. */
+/** The rules of BIP-39. Usual packages support only up to 24 words, but the wallet also creates and reads 36. */
 export const bip39 = {
   /** @param random returns `count` fresh bytes from a secure source */
   async generateMnemonic(

@@ -50,7 +50,7 @@ export async function getBitcoinAddress(
   // The table has Bitcoin's network for coins without a similar one, such as Ethereum. Zcash's version has two bytes.
   const isSimilar = network.pubKeyHash > 0 && network.pubKeyHash < 256;
   if (!isSimilar && !btc.isBitcoin(coinKey)) return '';
-  if (purpose !== 44 && !network.bech32) return ''; // the coin has no segregated witness
+  if (purpose !== 44 && !network.bech32) return ''; // the table has no segregated witness for this coin
   return payments[purpose]?.(lib, publicKey, network).address ?? '';
 }
 

@@ -4,7 +4,7 @@ import json from './published-coins.json';
 export interface CoinNetwork {
   /** Stands before a message that is signed in the coin's own way. */
   readonly messagePrefix: string;
-  /** Human-readable part of segregated-witness addresses, empty where there are none. */
+  /** Human-readable part of segregated-witness addresses. Most coins have an empty one here. */
   readonly bech32: string;
   readonly bip32: { readonly public: number; readonly private: number };
   readonly pubKeyHash: number;

@@ -1,8 +1,8 @@
 import { loadOnce, once } from '#toolkit/call-once';
 
 /**
- * The code that makes phrases, keys and addresses. Each part is loaded when it is first needed, so that the app starts
- * without it.
+ * The code that makes phrases, keys and addresses. Each part is loaded at the latest when it is first needed, so that
+ * the app starts without it.
  */
 export const modules = {
   getBitcoinLib: loadOnce(() => import('@scure/btc-signer')),

@@ -12,7 +12,7 @@ export type ActiveWallet = ChainWallet | NotMainWallet;
 
 const REFRESH_MS = 30_000;
 
-/** The balances of the active wallet: first the stored ones, then those that its chain reports every half a minute. */
+/** The balances of the active wallet: first the stored ones, then those that its chain reports. */
 @Injectable({ providedIn: 'root' })
 export class ActiveBalances {
   private readonly walletStore = inject(WalletDataStorageService);

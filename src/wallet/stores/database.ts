@@ -95,7 +95,7 @@ export class Database {
 
   /**
    * Reads and writes in one step: no other writer comes in between, not even from another tab. `change` must not wait
-   * for anything but the transaction. When this resolves, the data is on the disk.
+   * for anything but the transaction. When this resolves, the data is on the disk, at least in most browsers.
    */
   async write<T>(
     tables: readonly string[],

@@ -113,7 +113,7 @@ export class KeyLock implements DataKey {
   }
 
   private async accept(stored: LockedKey, text: string): Promise<boolean> {
-    if (!/^[\da-f]{64}$/.test(text)) return false; // the password was wrong, so the decrypted text is no key
+    if (!/^[\da-f]{64}$/.test(text)) return false; // a wrong password decrypts to another text
     const key = hexToBytes(text);
     if (!(await isKeyOf(stored, key))) return false;
     this.hold(key);
@@ -128,7 +128,8 @@ export class KeyLock implements DataKey {
   }
 
   /**
-   * The stored form of this key. Undefined if another key is stored, because another window has created a new wallet.
+   * The stored form of this key. Undefined if it is no longer stored, for example because another window has created a
+   * new wallet.
    */
   async storedFormOf(key: Uint8Array): Promise<StoredKey | undefined> {
     const stored = await this.stored();

@@ -11,7 +11,7 @@ import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-re
 export interface MainWalletInfo {
   readonly mainWalletId: string;
   readonly importType: WalletImportType;
-  /** The identity's mnemonic or private key. */
+  /** The phrase, private key or other text from which the identity was made. */
   readonly importPhrase: string;
   readonly addressKeyList: readonly AddressKeyEntry[];
 }

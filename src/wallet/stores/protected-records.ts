@@ -34,7 +34,7 @@ export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
 
   /**
-   * @param cause after a "lost key", no secret can be read; after a "damaged record", those in other records still can
+   * @param cause after a "lost key", no secret can be read; after a "damaged record", those in others may be readable
    */
   constructor(override readonly cause: 'lost key' | 'damaged record') {
     super(`Stored secrets cannot be read any more: ${cause}`);

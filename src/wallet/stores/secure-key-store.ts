@@ -44,8 +44,8 @@ export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-s
 });
 
 /**
- * Android reports a text as stored at least a tenth of a second before it is on the disk. Nothing may be encrypted with
- * a key before the key is there, because the app may be killed in between.
+ * Android reports a text as stored before it is on the disk. Nothing may be encrypted with a key before the key is
+ * there, because the app may be killed in between.
  */
 const DISK_MS = 500;
 

@@ -37,8 +37,8 @@ export class WalletLock {
       await write();
       return;
     }
-    // Reading a locked key waits for the owner, so do it before other windows have to wait for this change. It throws
-    // if the key can't be read now: the record must not get a password that doesn't open the key.
+    // Reading a locked key may wait for the owner, so do it before other windows have to wait for this change. It
+    // throws if the key can't be read now: the record must not get a password that doesn't open the key.
     const key = await this.key.read();
     await inTurn(() => this.changeInTurn(key, fields, write));
   }
@@ -147,7 +147,7 @@ export class WalletLock {
     return this.key.openByFingerprint(prompt);
   }
 
-  /** To be called when the phone's fingerprints have changed. The next sign-in by password switches the setting off. */
+  /** To be called when the phone's fingerprints have changed. Usually, the next sign-in switches the setting off. */
   dropFingerprint(): Promise<void> {
     return this.key.dropForFingerprint();
   }

@@ -43,7 +43,7 @@ export interface NotMainWallet extends WalletEntry {
   password: PasswordHash;
   passwordTips?: string;
   importType: WalletImportType;
-  /** The wallet's mnemonic or private key. */
+  /** The phrase, private key or other text from which the wallet was made. */
   importPhrase: string;
   coinId: string;
   skipBackup?: boolean;
@@ -78,7 +78,7 @@ export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'
 export interface SentPayment {
   readonly txId: string;
   readonly receiver: string;
-  /** On EVM chains: of several payments with the same nonce, only one can be carried out. */
+  /** On EVM chains: of an address's payments with the same nonce, only one can be carried out. */
   readonly nonce?: string;
   /**
    * Whether the payment counts as accepted, for example by the server or by another app. Missing while its result is
