@@ -73,7 +73,7 @@ const hostServices = {
   complexTransactionLogicHelper: ComplexTransactionLogicHelper,
   /**
    * Switches the language of errors, also for other cores of this process: they share most error codes. When another
-   * core's `i18N` is first read, these codes switch back to English.
+   * core's `i18N` is first read, these codes switch to that core's language, by default English.
    */
   i18N: CoreErrorCodeI18NService,
   /** The services that all channels to peers share. */

@@ -165,8 +165,8 @@ export function unhookThen<T>(
 
 export interface RacerOptions {
   /**
-   * Rejects a race that would wait without any racers. `race(deferred)` notices this only when a racer is removed. By
-   * default, races wait for new racers.
+   * Rejects a race that would wait without any racers. `race(deferred)` doesn't check this itself. By default, races
+   * wait for new racers.
    */
   readonly throwWhenNoRacer: boolean;
 }

@@ -6,7 +6,9 @@ export interface FractionLike {
   readonly denominator: IntegerLike;
 }
 
-/** A fraction that was computed here. The numerator has the sign. Only `reduceFraction` reduces. */
+/**
+ * A fraction of big integers. The functions in this file put its sign into the numerator. Only `reduceFraction` reduces.
+ */
 export interface ExactFraction {
   readonly numerator: bigint;
   readonly denominator: bigint;

@@ -107,7 +107,10 @@ export class OrderedResultList<T>
     return this.emit('error', error);
   }
 
-  /** Ends the list. Waits for calculations, which only start when a consumer needs them, and fails if one fails. */
+  /**
+   * Ends the list. The first call waits for calculations, which only start when a consumer needs them, and fails if one
+   * fails.
+   */
   async done(): Promise<unknown> {
     if (this.is_done) return undefined;
     this._is_resolved = true;

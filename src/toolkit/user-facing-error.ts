@@ -1,7 +1,4 @@
-/**
- * An error whose message is written for the user, in the user's language. Most other errors are shown as a general
- * text.
- */
+/** An error whose message may be shown to the user. Most other errors are shown as a general text. */
 export class UserFacingError extends Error {
   override readonly name = 'UserFacingError';
 }

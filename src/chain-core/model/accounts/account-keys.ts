@@ -126,7 +126,9 @@ export function asymmetricEncrypt(
   return keypairHelper.box(message, convertPublicKey(publicKey), convertSecretKey(secretKey));
 }
 
-/** Returns the message, or false if it wasn't encrypted with these keys and this nonce. Throws for malformed keys. */
+/**
+ * Returns the message, or false if it wasn't encrypted with these keys and this nonce. Can throw if a key is malformed.
+ */
 export function asymmetricDecrypt(
   encryptedMessage: Uint8Array,
   publicKey: Uint8Array,

@@ -16,7 +16,7 @@ export interface GenesisBlock {
   readonly asset: { readonly genesisAsset: GenesisParameters };
 }
 
-/** What a consensus version changes about the genesis block: any of its fields, at any depth. */
+/** What a consensus version changes about the genesis block. */
 export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
@@ -27,10 +27,7 @@ const GenesisReader = class {} as new () => GenesisParameters;
 /** The parameters of one chain: its genesis block, merged with the changes of later consensus versions. */
 export class ChainConfig extends GenesisReader {
   readonly generation: Generation;
-  /**
-   * The amount in the genesis document, unless the host sets another amount. The host's amount is lost at the next
-   * change of consensus versions.
-   */
+  /** A host can set another amount, which is lost at the next change of consensus versions. */
   declare genesisAmount: string;
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';

@@ -8,9 +8,7 @@ export enum FractionRoundingMode {
 
 const roundings: readonly Rounding[] = ['floor', 'ceil', 'round'];
 
-/**
- * An exact fraction, made from a decimal text and written as one. With the denominator 0, it is infinite or no number.
- */
+/** An exact fraction. With the denominator 0, it is infinite or no number. */
 export class BigFraction {
   constructor(
     readonly numerator: bigint,

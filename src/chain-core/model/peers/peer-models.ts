@@ -140,7 +140,7 @@ export class OpenBlobReturnModel extends defineModel('OpenBlobReturnModel', {
   /** Milliseconds since 1970, by the clock of the responding node. */
   expriedTimeLong: uint64(OPEN_BLOB_RETURN.expriedTimeLong, 'expriedTime'),
 }) {
-  /** The time that a host computes from the size of a blob can have a fraction, which the message can't contain. */
+  /** `expriedTime` can have a fraction, which the message can't contain. */
   override assign({ expriedTime, ...record }: Readonly<Record<string, unknown>>): void {
     super.assign(expriedTime ? { ...record, expriedTime: Math.floor(Number(expriedTime)) } : record);
   }
