@@ -17,8 +17,8 @@ export function blockGetter(
   const { state } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
   /**
-   * The last block of a round while it is being made or checked: the choice of the next forgers can depend on its
-   * forger, who is not stored yet.
+   * The last block of a round that this node makes or checks: the choice of the next forgers can depend on its forger,
+   * who may not be stored yet.
    */
   let current: { readonly height: number; readonly generator: Uint8Array } | undefined;
   const nextForgers = async ({ height }: BlockModel, generatorPublicKey: string) => {

@@ -238,8 +238,8 @@ export class BlockLoop {
 }
 
 /**
- * Throws if the forger has added so much to a block that other nodes could not download it. Missed turns and statistics
- * may be long: they follow from the chain and the transactions.
+ * Throws if the forger has added so much to a block that other nodes may fail to download it. Missed turns and
+ * statistics may be long: they follow from the chain and the transactions.
  */
 function checkSizes(block: BlockModel): void {
   const { height, statisticInfo, roundOfflineGeneratersHashMap: missedTurns = {} } = block;

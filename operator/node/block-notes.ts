@@ -5,7 +5,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';
 
-/** Notes about what happened since the last block, for the chain core's questions that the state does not answer. */
+/** Notes about what happened since the last block. */
 export class BlockNotes {
   /** All transactions that took effect, carried ones included, by their ids. */
   readonly applied = new Map<string, Transaction>();

@@ -88,7 +88,7 @@ export class ChainNode implements ChainSteps {
   private readonly generator: GenerateBlockCore;
   /**
    * Set if the rules for the next height could not be loaded. The node then accepts no more blocks: with wrong rules it
-   * would leave its peers' chain.
+   * could leave its peers' chain.
    */
   private failure: unknown;
   private lastTurn: Promise<unknown> = Promise.resolve();

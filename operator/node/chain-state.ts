@@ -240,8 +240,8 @@ export class ChainState {
   }
 
   /**
-   * Adds an amount to a balance. Throws if the balance would fall below zero. Copies the account's balances only before
-   * their first change in a block: there can be thousands, and a block can change them thousands of times.
+   * Adds an amount to a balance. Throws if the balance would fall below zero. Does not copy the account's balances for
+   * each change: there can be thousands, and a block can change them thousands of times.
    */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);

@@ -32,7 +32,7 @@ export class Lookahead {
     }
   }
 
-  /** Adds a transaction to the pool. Throws, and changes nothing, if the chain would refuse the transaction. */
+  /** Adds a transaction to the pool. If the chain would refuse it, throws and leaves the state unchanged. */
   async add(transaction: Transaction): Promise<void> {
     const { movements, state } = this.bookings;
     const begin = movements.length;

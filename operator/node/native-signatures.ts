@@ -50,7 +50,7 @@ export async function verifyAhead(
   if (isRight) foundRight.set(check, true);
 }
 
-/** Lets the checks of one turn start together: waking other threads costs more than a single check. */
+/** Lets the checks of one turn start together, because waking other threads also takes time. */
 let turn: Promise<void> | undefined;
 function endOfTurn(): Promise<void> {
   return (turn ??= new Promise((resolve) =>

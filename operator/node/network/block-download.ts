@@ -15,7 +15,7 @@ import type { ChainNode } from '../chain-node';
 const BATCH_SIZE = 16;
 /** About how many batches are fetched ahead of the reader. */
 const BATCHES_AHEAD = 16;
-/** How many batches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
+/** About how many batches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
 const BATCHES_PER_PEER = 4;
 /**
  * Milliseconds after which a second peer is asked for the batch that the reader waits for. Each kilobyte of the batch

@@ -10,7 +10,7 @@ type Run = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
 
 /** The most transactions in one answer. Nodes like this one ask for no more. */
 const MOST_RECORDS = 100;
-/** The most transactions that one search reads. To find rare ones, a peer has to name more than a range of heights. */
+/** The most transactions that one search reads. */
 const MOST_SEARCHED = 5000;
 
 /** The request is valid, but costs more work than this node does for others. */

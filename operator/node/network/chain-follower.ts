@@ -73,7 +73,7 @@ export class ChainFollower {
     for (let next = this.heard.get(channel); next; next = this.heard.get(channel)) {
       this.heard.delete(channel);
       try {
-        // Keeps the blobs of the peer's blocks until these blocks are in the chain, or ten minutes longer if they are
+        // Keeps the blobs of the peer's blocks until these blocks are in the chain, or for another try if they are
         // refused.
         await this.node.blobs.use([], () => this.compare(channel, next!), true);
       } catch (error) {
@@ -209,7 +209,7 @@ export class ChainFollower {
     });
   }
 
-  /** Fetches the blocks up to a height that one peer has announced, from all peers that have them. */
+  /** Fetches the blocks up to a height that one peer has announced, usually from all peers that have them. */
   private async catchUp(channel: ChainChannel, to: number): Promise<void> {
     const { last } = this.node.blocks;
     const { download: running } = this;

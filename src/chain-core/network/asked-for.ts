@@ -5,10 +5,7 @@ import type { AnswerOf, ArgumentOf, CommandName } from './commands';
 type Comparison<Name extends CommandName> = (argument: ArgumentOf<Name>, answer: AnswerOf<Name>) => boolean;
 type TransactionQuery = ArgumentOf<'QUERY_TRANSACTION'>['query'];
 
-/**
- * Whether a successful answer has only what was asked for, as far as the answer itself can show that: peers can send
- * whatever they like.
- */
+/** Whether a successful answer seems to have only what was asked for: peers can send whatever they like. */
 export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } = {
   QUERY_BLOCK({ query: { height, signature } }, { someBlock }) {
     if (!someBlock) return true;

@@ -9,7 +9,7 @@ import { ChannelResponseStatus } from './messages';
 import { reportedFailure } from './reported-failure';
 
 const CHUNK_SIZE = 1024 * 1024;
-/** A peer could send a content type of many megabytes, too long for the message in which this node passes it on. */
+/** A peer could send a content type of many megabytes, and this node would pass it on to others. */
 const LONGEST_CONTENT_TYPE = 255;
 /** How many requests for chunks are sent at once, for one large blob or for several small ones. */
 export const PARALLEL_CHUNKS = 3;
@@ -74,8 +74,8 @@ export async function downloadBlob(
 }
 
 /**
- * Downloads each of the blobs once, up to three small ones at a time. After a failure, waits for the downloads that
- * still run, because callers may then delete unfinished blobs.
+ * Downloads each of the blobs once, up to three small ones at a time. After a failure, waits for the other downloads
+ * that still run, because callers may then delete unfinished blobs.
  */
 export async function downloadAll(
   blobs: readonly BlobDownload[],

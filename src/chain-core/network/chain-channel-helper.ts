@@ -115,7 +115,7 @@ export class ChainChannelHelper extends AborterWithBoxes implements Checkers {
   }
 }
 
-/** Shortens bytes for an error text, so that the answer to megabytes of nonsense stays small. */
+/** Shortens bytes for an error text, so that the answer to a large invalid message stays small. */
 function beginningOf(bytes: Uint8Array): string {
   const text = encodeBinaryToHex(bytes.slice(0, 32));
   return bytes.length > 32 ? `${text}… (${bytes.length} bytes)` : text;

@@ -29,7 +29,7 @@ export interface TransactionSort {
   readonly tIndex?: 1 | -1;
 }
 
-/** The arguments of `_requestWithBinaryData`. A group encodes them once for all of its peers. */
+/** The arguments of `_requestWithBinaryData`. For a broadcast, a group encodes them once. */
 export type RequestArguments<Name extends CommandName> = [
   cmd: ChannelCommand,
   binary: Uint8Array,

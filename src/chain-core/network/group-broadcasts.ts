@@ -63,7 +63,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
   }
 
   /**
-   * Returns the answer or the error of each peer. A peer whose clock is too far behind gets the transaction later, and
+   * Returns the answers and errors of the peers. A peer whose clock is too far behind gets the transaction later, and
    * is missing in the results.
    */
   async broadcastTransaction(

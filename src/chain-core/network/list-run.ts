@@ -6,7 +6,7 @@ import { stopped, type Progress } from './ask-around';
 /** A result, or a message about the progress. */
 export type Verbose<T> = Progress | { readonly type: 'result'; readonly value: T };
 
-/** Fills a list part by part, only as far as it is read. */
+/** Fills a list part by part, as its readers need it. */
 export class ListRun<T> {
   private change = new PromiseOut();
 
@@ -35,7 +35,7 @@ export class ListRun<T> {
     return this.list.is_done;
   }
 
-  /** Waits until the reader needs an item that is still missing. */
+  /** Waits until a reader may need an item that is still missing. */
   async demand(): Promise<void> {
     const { list } = this;
     while (!this.isOver && !(this.isAwaited && list.requestProcess >= list.min_next_index)) {

@@ -30,7 +30,7 @@ export const MAX_SIGNATURE_LENGTH = 128;
 /** An address has the chain's prefix, then 20 bytes and a checksum of 4 bytes in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
-/** The most digits of a header's fee and participation. Reading millions would block the node for many seconds. */
+/** The most digits of a header's fee and participation. Reading millions could block the node for seconds. */
 const LONGEST_NUMBER = 1000;
 
 /** Checks of decoded messages. Answers are only checked if they report success. */
@@ -120,7 +120,7 @@ function fail(message: string): never {
   throw new ArgumentIllegalException(message);
 }
 
-/** Checks size and depth first: reading all that a huge or deeply nested transaction contains would take gigabytes. */
+/** Checks size and depth first: reading all that a huge or deeply nested transaction contains could take gigabytes. */
 async function checkTransaction(
   transaction: Transaction,
   taskLabel: string,

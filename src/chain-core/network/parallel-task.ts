@@ -19,7 +19,7 @@ export interface ParallelTaskOptions {
 
 export interface ChannelRequest {
   /**
-   * If false, the peer still counts as busy for a while after the request, so that the next request goes to another
+   * If false, the peer still counts as busy for a while after the request, so that the next request prefers another
    * peer.
    */
   readonly autoFreeChainChannel?: boolean;

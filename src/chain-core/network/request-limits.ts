@@ -5,8 +5,8 @@ import { EasyMap } from '#toolkit/collections';
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
   /**
-   * A request that comes while more than this time of the lock is left is refused. Later during the lock, it is
-   * answered with "busy", or served if its row in `commands` has no `binaryEvent`.
+   * By default, a request that comes while more than this time of the lock is left is refused. Later during the lock,
+   * it is answered with "busy", or served if its row in `commands` has no `binaryEvent`.
    */
   readonly refuseTimespan: number;
 }
@@ -24,7 +24,7 @@ export enum RequestLimitStrategy {
   Refuse,
 }
 
-/** In milliseconds. Without this limit, a single answer could stop this node's requests to the peer for weeks. */
+/** In milliseconds. Without this limit, a single answer could stop requests of its kind to the peer for weeks. */
 const LONGEST_LOCK = 30_000;
 
 /**

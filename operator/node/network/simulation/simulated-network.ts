@@ -54,7 +54,7 @@ export interface SimulationResult {
   /** Minutes from the end of all faults until all nodes have the same last block. */
   readonly settled: number;
   readonly heap: readonly number[];
-  /** Descriptions of everything that went wrong; empty after a good run. */
+  /** Descriptions of what went wrong; empty after a good run. */
   readonly problems: readonly string[];
 }
 
