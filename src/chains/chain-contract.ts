@@ -108,7 +108,7 @@ export interface ChainConfig {
   /** The main asset's symbol. */
   readonly symbol: string;
   readonly decimals: number;
-  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
+  /** Seconds from block to block. Wrong for some outside chains, but nothing reads it there. */
   readonly forgeInterval: number;
   /** The address of the chain's explorer. */
   readonly scan: string;

@@ -34,7 +34,7 @@ export interface ChainEntry<Chain extends CHAIN_NAME = CHAIN_NAME> {
   /** The name of the main asset's icon. */
   readonly icon: string;
   readonly service: ServiceOf<Chain>;
-  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
+  /** Seconds from block to block. Wrong for some outside chains, but nothing reads it there. */
   readonly forgeInterval: number;
   // The explorer's address, and the beginnings of its links to addresses and transactions
   readonly scan: string;

@@ -64,7 +64,7 @@ interface InternalNetwork {
 
 export interface OutsideChainRow extends ChainColumns {
   readonly family: 'evm' | 'tron' | 'bitcoin';
-  /** Seconds from block to block. Bitcoin's number is wrong, but nothing reads it. */
+  /** Seconds from block to block. Wrong for some chains, but nothing reads it. */
   readonly forgeInterval: number;
   readonly networks: Readonly<Record<ChainNetwork, OutsideNetwork>>;
 }
