@@ -37,7 +37,10 @@ export class ObSizeDirective extends DirectiveBase {
   /** The last reported size. */
   size?: ObservedSize;
 
-  /** Reports the size, and again at each change. Measuring starts with the first subscriber. */
+  /**
+   * Reports the size, and again when the element's outer width or height changes. Measuring starts with the first
+   * subscriber.
+   */
   @Output() readonly resized$: Observable<ObservedSize> = this.takeUntilDestroy(this.sizes()).pipe(
     // Some browsers do not report an element that has no size at first.
     startWith(undefined),

@@ -105,7 +105,7 @@ export class CommonConfirmFooterComponent {
   readonly cancelValue = input<unknown>(false);
   readonly confirmValue = input<unknown>(true);
   readonly theme = input<string>();
-  /** A class for both buttons, which then stand side by side without a gap. */
+  /** A class for both buttons, except a disabled one. Also removes the gap between them. */
   readonly btnClass = input<string>();
   readonly cancelBtnClass = input<string>();
   readonly confirmBtnClass = input<string>();

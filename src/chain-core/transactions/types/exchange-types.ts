@@ -39,7 +39,7 @@ import type { Parties, TypeTable } from './type-rules';
  */
 const TAXES = '5f656e74697479';
 
-/** Types by which accounts exchange assets and holdings: one account offers, another accepts. */
+/** Types by which accounts exchange assets and holdings: offers and their acceptances. */
 export const exchangeTypes = {
   /** An amount of an asset for another asset, at a rate. */
   TO_EXCHANGE_ASSET: {

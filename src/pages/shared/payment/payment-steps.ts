@@ -50,7 +50,7 @@ export class PaymentStepsComponent extends PageBase {
     'paymentDetails' | 'larkspirePassword' | 'walletPassword' | 'captcha' = 'paymentDetails';
   /** The payers' pay passwords, with the results of those checked already. */
   private larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
-  /** The index of the payer whose password is being asked for. */
+  /** The index of the payer whose pay password is being asked for. */
   @PageBase.State() protected active = 0;
   @PageBase.State() protected readonly larkspirePassword = textField();
   @PageBase.State() protected readonly password = textField();
