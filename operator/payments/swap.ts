@@ -45,7 +45,10 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
   ];
 }
 
-/** Throws unless the payment's signed remark names the same receiver. Payments on outside chains have no remark. */
+/**
+ * Throws unless the payment's signed remark names the same receiver and asset. Payments on outside chains have no
+ * remark.
+ */
 function demandSameTarget(
   { transfer: { remark } }: CheckedPayment,
   target: SwapTarget,

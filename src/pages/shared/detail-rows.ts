@@ -54,8 +54,8 @@ export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
 
   /**
-   * Whether the text is an address or a digest: words are shorter. By default, a shortened address (21 characters) does
-   * not count, because it mostly fits a line.
+   * Whether the text looks like an address or a digest: long and without blanks. By default, a shortened address (21
+   * characters) does not count, because it mostly fits a line.
    */
   protected readonly isCode = (text: string, shortest = 22) =>
     text.length >= shortest && /^[!-~]+$/.test(text);

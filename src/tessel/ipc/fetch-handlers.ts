@@ -90,7 +90,7 @@ export class FetchHandlerChain {
     return this.onFetch(handler);
   }
 
-  /** Adds a handler that runs once there is an answer. */
+  /** Adds a handler that runs if an earlier handler has answered. */
   mid(handler: Middleware): this {
     return this.end((event, response) => (response ? handler(response, event) : undefined));
   }

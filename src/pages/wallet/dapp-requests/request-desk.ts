@@ -85,7 +85,7 @@ export class RequestDesk {
     });
   }
 
-  /** Lets requests through, once the user has signed in. Returns a function that stops them again. */
+  /** Lets requests through. Call it only after the user has signed in. Returns a function that stops them again. */
   open(): () => void {
     this.opened.resolve();
     return () => (this.opened = new PromiseOut());
