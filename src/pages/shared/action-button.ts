@@ -22,6 +22,7 @@ const LOOKS = {
     <vo-loading-wrapper loadingTheme="ellipsis" [waitFor]="waitFor()"><ng-content /></vo-loading-wrapper>
   `,
   host: {
+    wAction: '', // for `isAtWork`: Angular sets no attribute for a bound `[wAction]`
     class: 'min-h-12 w-full rounded-2xl px-4 py-2 leading-tight font-medium text-balance transition-colors',
     '[class]': 'look',
     '[disabled]': 'disabled()',

@@ -66,9 +66,6 @@ export function singleFlight<This, Args extends unknown[], Result>(
   return Object.defineProperty(call, 'running', { get: running }) as SingleFlight<This, Args, Result>;
 }
 
-/**
- * Whether a `wAction` button is busy. The page may be sending a payment, so it must not be closed. Misses buttons with a
- * bound `[wAction]`, for which Angular sets no attribute.
- */
+/** Whether a `wAction` button is busy. The page may be sending a payment, so it must not be closed. */
 export const isAtWork = (document: Document): boolean =>
   document.querySelector('button[wAction] [aria-busy=true]') !== null;
