@@ -235,7 +235,7 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
     await submit(page).click();
     await expect(sheet(page)).toContainText('Network fee');
     const [amount] = (await sheet(page).innerText()).match(/[\d.]+(?=\s*(BNB|ETH))/)!;
-    // The price of gas rises from 10 to 15 Gwei while the user reads.
+    // On Ethereum, the price of gas rises from 10 to 15 Gwei while the user reads.
     const gasPrice = String(15n * 10n ** 9n);
     if (symbol === 'ETH') await setTroubles(page, { paths: '/wallet/eth/trans/prep', result: { gasPrice } });
     await confirm(page, PASSWORD);

@@ -149,7 +149,10 @@ export class OrderBook {
     await this.submissions.get(id);
   }
 
-  /** Repeats a failed step. Throws if the order has no such step, or if the chain refuses the payment again. */
+  /**
+   * Lets `advance` continue an order that has failed at this step. Throws if it has not, or if the chain refuses the
+   * payment again.
+   */
   async retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): Promise<void> {
     const isPayment = failed === 'paymentFailed';
     const { state: before, payment } = this.find(id);
@@ -205,7 +208,10 @@ export class OrderBook {
     return givenUp.filter(({ chain, payment }) => isInBlock(chain, payment)).map(({ id }) => id);
   }
 
-  /** Broadcasts an order's payment. Calls made meanwhile wait for the same broadcast. */
+  /**
+   * Broadcasts an order's payment if it is not known yet whether the chain has it. Calls made meanwhile wait for the
+   * same broadcast.
+   */
   private async submit(order: Order, isFirst = false): Promise<void> {
     let submission = this.submissions.get(order.id);
     if (!submission && order.state === 'taken') {
@@ -331,7 +337,7 @@ export class OrderBook {
   }
 }
 
-/** Logs an error that leaves open whether the chain has the transaction. A later run of `advance` finds out. */
+/** Logs an error that is no refusal, such as a lost answer. A later run of `advance` tries again. */
 function logUnknown(id: string, error: unknown): void {
   console.error(`order ${id}`, error);
 }

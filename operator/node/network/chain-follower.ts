@@ -117,7 +117,8 @@ export class ChainFollower {
     }
     const decision = await node.core.blockForkChecker.checkNewBlockFromChainChannel(header, channel);
     if (decision.plot === BlockPlot.KEEP) return;
-    // The search can take long. Unless the node's chain is still shorter, the next try compares the chains again.
+    // The search can take long. Its result may be wrong if the node's chain has changed meanwhile, unless that is still
+    // shorter.
     if (node.blocks.last.signature !== last.signature && node.height >= header.height)
       throw new Unfitting('The node has gone on');
     if (decision.plot === BlockPlot.FORK) {

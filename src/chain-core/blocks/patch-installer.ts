@@ -21,7 +21,7 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
     super();
   }
 
-  /** The highest version of all installed patches, whether the chain has reached it or not. */
+  /** The highest consensus version of all installed patches, whether the chain has reached it or not. */
   get lastConsensusVersion(): number {
     return this._lastConsensusVersion;
   }

@@ -32,6 +32,7 @@ export class StatisticsHelper {
   constructor(private readonly config: ChainConfig) {}
 
   /**
+   * Returns the block's statistics, or creates them. `source` and `config` only have an effect if it creates them.
    * @param reason keeps the statistics alive until `unref` is called with it.
    * @param source statistics to continue, into which the result is written.
    * @param config replaces the chain's own configuration, only for these statistics.

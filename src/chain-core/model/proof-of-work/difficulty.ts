@@ -170,7 +170,7 @@ export class TpowDiffHelper {
     return BigInt(count + 1) * toBigInt(value);
   }
 
-  /** The natural logarithm, also of numbers above `MAX_SAFE_INTEGER`. */
+  /** The natural logarithm, also of numbers above `MAX_SAFE_INTEGER`, but below its square. */
   logBI(value: bigint): number {
     if (value <= MAX_SAFE_INTEGER_BI) return Math.log(Number(value));
     const quotient = value / MAX_SAFE_INTEGER_BI;

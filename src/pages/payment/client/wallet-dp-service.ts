@@ -22,7 +22,7 @@ export interface DpPage<Entry> {
   readonly hasMore: boolean;
 }
 
-/** A collection of entities by one issuer, of which the address owns some. */
+/** The entities of one factory that the address owns. */
 export interface DpCollection {
   readonly factoryId: string;
   readonly name: string;

@@ -74,7 +74,7 @@ export class Withdrawals {
     return (await this.operator.getWithdrawInfo(inviteCode)).withdrawable;
   }
 
-  /** Withdraws an amount and tells the user the result. Returns true if the operator has accepted it. */
+  /** Withdraws an amount and tells the user the result. Returns true if the operator has certainly accepted it. */
   async withdraw(order: WithdrawOrder): Promise<boolean> {
     const { inviteCode, amount, wallet, fromType } = order;
     // Ask for the identity wallet's password, not the receiving wallet's: a thief with the unlocked phone could import

@@ -357,7 +357,7 @@ async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Pr
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 
-/** The payer's balance of the main asset after the payments of the request that are already signed. */
+/** What the payer has left of the main asset after the transfers that are already signed, and the fees of the gifts. */
 function leftAfter(payments: readonly SignedTransaction[], payer: PaymentDetailInput): string {
   const { chain, senderAddress, symbol, mainBalance } = payer;
   const own = payments.filter((paid) => paid.chain === chain && paid.senderAddress === senderAddress);

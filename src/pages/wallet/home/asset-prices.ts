@@ -12,9 +12,7 @@ import { numberFormat } from '#ui-kit/pipes/display-texts';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 
-/**
- * The value of assets in ZUSK, counted as a dollar. The pools' prices are stored on the device, for the next start.
- */
+/** The value of assets in dollars, with ZUSK counted as one. The pools are stored on the device, for the next start. */
 @Injectable({ providedIn: 'root' })
 export class AssetPrices {
   private readonly paymentServer = inject(PaymentService);
