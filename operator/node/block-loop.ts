@@ -138,7 +138,7 @@ export class BlockLoop {
     }
   }
 
-  /** Throws if the applied transactions need more than `MOST_STATISTICS` entries in the block's statistics. */
+  /** Throws if `bookings.notes` counts more than `MOST_STATISTICS` entries for the block's statistics. */
   checkStatistics(): void {
     const { size } = this.bookings.notes.statistics;
     if (size <= MOST_STATISTICS) return;

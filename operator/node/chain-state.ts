@@ -275,7 +275,7 @@ export class ChainState {
     this.revert(0);
   }
 
-  /** The number of changes so far, for `revert`. */
+  /** The number of changes since the last block, for `revert`. */
   get mark(): number {
     return this.journal.length;
   }

@@ -147,7 +147,7 @@ export interface AccountGetterHelper {
   getAccountInfo(address: string, height?: number): Found<AccountInfo>;
   getAccountInfoAndAssets(address: string, height: number): Found<AccountInfoAndAssets>;
   getAccountAssets(address: string, height: number): Found<AccountAssets>;
-  /** The number of the account's transactions in the block that is being made or checked. */
+  /** How many of the account's transactions have taken effect since the last block. */
   getAccountTxCountInBlock(address: string): Found<number>;
 
   getAsset(magic: string, assetType: string): Found<IssuedAsset>;

@@ -68,7 +68,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   limitQueryTransactions = 100;
   limitIndexTransactions = 100;
   limitDownloadTransactions = 100;
-  /** How far the peer's clock is ahead, in milliseconds. */
+  /** How far the peer's clock is ahead, in milliseconds. 0 unless the host sets it. */
   diffTime = 0;
 
   /** Descriptors that the peer has given to this node, until the node closes them. */

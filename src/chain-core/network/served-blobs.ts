@@ -1,7 +1,7 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ArgumentOf } from './commands';
 
-/** Our own nodes never ask for more at once. */
+/** The most bytes in one answer. Our own nodes never ask for more in one request. */
 const CHUNK_SIZE = 1024 * 1024;
 /** Nodes that catch up open a few small blobs of each of many blocks at once. */
 const MOST_OPEN = 512;

@@ -36,8 +36,8 @@ export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' |
 }
 
 /**
- * The common part of Ethereum, BNB Smart Chain and Tron. Transactions are signed on this device. What the operator's
- * wallet server has prepared for them is checked first.
+ * The common part of Ethereum, BNB Smart Chain and Tron. Transactions are signed on this device. A transaction or a
+ * contract's call that the operator's wallet server has prepared is checked first.
  */
 export abstract class OutsideChainService
   extends ChainServiceBase<OutsideChain>

@@ -69,7 +69,7 @@ export class BorderLinergradientComponent {
   readonly borderRadius = input(9999);
   /** The sides with a border; by default all. */
   readonly borderPosition = input<BorderPosition | readonly BorderPosition[]>();
-  /** Whether the border is drawn. Without it, its space stays empty. */
+  /** False hides the border, and leaves its space empty. */
   readonly enable = input<boolean>();
 
   protected readonly padding = computed(() => {

@@ -52,7 +52,8 @@ export class WalletAutoTaskService {
     while (this.task === task) {
       await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
       if (this.task !== task) return;
-      // The user may have paid just before the app went to the background, so rounds go on until none is waiting.
+      // The user may have paid just before the app went to the background. So one more round runs there, and further
+      // ones while transactions wait.
       const isHidden = globalThis.document?.hidden;
       await this.logged(this.broadcastPending(task).then((isNoneLeft) => (isDone = isNoneLeft)));
       if (isHidden && isDone) await whenVisible();

@@ -87,7 +87,7 @@ export interface SentPayment {
   readonly isTaken?: boolean;
   /**
    * Whether the app asks no more questions while the chain doesn't show this payment: the user has already paid again,
-   * or the payment belongs to an order.
+   * or the payment belongs to an accepted order.
    */
   readonly isAsked?: boolean;
   /** When the app stops looking for the payment, in milliseconds since 1970. */

@@ -8,7 +8,7 @@ export interface Slot extends Field {
   readonly name: string;
   /** The JSON key: the view's name, where there is a view. */
   readonly key: string;
-  /** The place of the value among the model's values. */
+  /** The place of the value among the model's values; -1 for a computed field. */
   readonly index: number;
   /** The first number of the field on the wire: its field number and wire type. */
   readonly tag: number;
