@@ -102,7 +102,10 @@ export interface Transfer extends Gift {
 
 export interface Receipt {
   readonly isInBlock: boolean;
-  /** False while no block can take the transaction, for example because its sender has spent the coins elsewhere. */
+  /**
+   * Internal chains only: false if no block could take the transaction at the node's last try, for example because its
+   * sender has spent the coins elsewhere.
+   */
   readonly isPossible?: boolean;
   readonly feeInfo: OrderFeeInfo;
 }

@@ -143,7 +143,7 @@ export class BlockLoop {
     const { size } = this.bookings.notes.statistics;
     if (size <= MOST_STATISTICS) return;
     const detail = { prop: `statistics ${size}`, target: 'block', field: MOST_STATISTICS };
-    // "minor" keeps the transaction in the pool, because the next block may have room.
+    // With "minor", the pool does not mark a waiting transaction as impossible: the next block may have room.
     throw Object.assign(refusal('PROP_SHOULD_LTE_FIELD', detail), { SEVERIFY: 'minor' });
   }
 

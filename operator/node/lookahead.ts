@@ -7,7 +7,7 @@ import type { TransactionPool } from './transaction-pool';
  * again with the state of the last block.
  */
 export class Lookahead {
-  /** Whether the state includes the waiting transactions, or some of them if `reach` failed. */
+  /** Whether the state includes the waiting transactions that are possible, or some of them if `reach` failed. */
   isReached = false;
 
   constructor(

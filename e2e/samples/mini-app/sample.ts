@@ -7,7 +7,7 @@ import { MappCommonPageComponent } from '#tessel/mini-app/mapp-common-page';
 import { MappSdkService } from '#tessel/mini-app/mapp-sdk-service';
 import { CommonPagesOutlet, PAGES_PROVIDERS } from '#ui-kit/page/pages-outlet';
 
-/** An app inside a host's page. It sends the host its title, and shows the host's answer. */
+/** An app inside a host's page. It sends the host a title, and shows what the host answers to `getEnv`. */
 @Component({
   selector: 'sample-mini-page',
   imports: [MappCommonPageComponent],

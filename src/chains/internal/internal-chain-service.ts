@@ -47,7 +47,7 @@ export interface ChainBuildArgs extends Secrets {
 type Remark = Record<string, string>;
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 
-/** For how many blocks a new transaction is valid by default. */
+/** For how many blocks a new transaction is valid by default. On home chains, it is valid for at least two rounds. */
 const VALID_BLOCKS = 28;
 
 /** An internal chain. Builds and signs transactions on the device, and asks the operator about the chain. */

@@ -117,7 +117,10 @@ function blockModel(generation: Generation) {
       return new TypedMap(this.remark);
     }
 
-    /** The forgers who missed their slots before this block, by window of the forging schedule. */
+    /**
+     * The forgers who missed their slots between the previous block and this one, by window of the forging schedule.
+     * Throws on the home chain, whose blocks don't record them.
+     */
     get roundOfflineGeneratersReadonlyMap(): ReadonlyMap<number, readonly string[]> {
       const passes = Object.entries(this.roundOfflineGeneratersHashMap);
       return new Map(passes.map(([pass, addresses]) => [parseInt(pass, 10), addresses.split(',')]));

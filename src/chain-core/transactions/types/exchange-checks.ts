@@ -59,7 +59,10 @@ export function checkAtMost(amount: string, most: string, prop: string, target: 
   });
 }
 
-/** Refuses a payment below the rate. An account that takes back its own offer must pay 0. */
+/**
+ * Refuses a payment of 0, and one below the price at the offer's rate, rounded to the nearest unit. An account that
+ * takes back its own offer must pay 0.
+ */
 export function checkPayment(
   { toExchangeNumber: taken, beExchangeNumber: paid, exchangeAsset }: JsonOf<BeExchangeAssetModel>,
   { senderId, recipientId }: TransactionBody,

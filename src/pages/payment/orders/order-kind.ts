@@ -53,7 +53,7 @@ export interface OrderTerms {
 export interface OrderKind {
   readonly fromType: FROM_TYPE;
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
-  /** Whether the user has to solve a captcha. */
+  /** Whether the user has to solve a captcha. Development builds never ask for one. */
   readonly verifyBot?: boolean;
   /**
    * Whether to keep the prices while the user confirms the order, because asking again could change them. The operator

@@ -1,6 +1,9 @@
 import { Directive, ElementRef, inject, output, type OnDestroy } from '@angular/core';
 
-/** Emits how much of an element has scrolled away at the top, from 0 to 1. The page's title fades in with it. */
+/**
+ * Emits how much of an element has scrolled away at the top, from 0 to 1, and 1 while the element is not displayed. The
+ * page's title fades in with it.
+ */
 @Directive({ selector: '[wScrollFade]' })
 export class ScrollFadeDirective implements OnDestroy {
   readonly wScrollFade = output<number>();

@@ -85,7 +85,7 @@ export class StakingPage extends PageBase {
     else void this.invite();
   }
 
-  /** Invites the user once to each promotion. */
+  /** Invites the user to each promotion at most once. */
   private async invite(): Promise<void> {
     try {
       const tiers = buildMintFactorList(await this.recharges.getMintRuleConfig());

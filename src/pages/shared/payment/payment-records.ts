@@ -47,7 +47,7 @@ export interface PaymentDetailInput {
   /** Describes the bonus for each paid coin, such as "+ 0.5 RVLN per USDT, on Ravelin". */
   readonly bonus?: string;
 
-  /** Whether the user also has to solve a captcha. */
+  /** Whether the user also has to solve a captcha. Development builds never ask for one. */
   readonly verifyBot?: boolean;
 
   /** The sender's main secret. */
