@@ -153,7 +153,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return entry !== undefined;
   }
 
-  /** How many transactions the chain has. Cancelled ones do not count. */
+  /** How many transactions the chain has, waiting ones included. Cancelled ones do not count. */
   get size(): number {
     return this.store.get<{ count: number }>(
       'SELECT COUNT(*) AS count FROM entry WHERE chain = ?',

@@ -265,7 +265,7 @@ export class TransactionPool extends Map<string, Transaction> {
     return transactions.filter(({ senderId }) => senderId === address);
   }
 
-  /** How the waiting transactions will change the account's balances. */
+  /** The changes that waiting transactions make to the account's balances, as far as `movements` has them. */
   *movementsOf(address: string): Iterable<Movement & { readonly sender: string }> {
     for (const signature of this.byAddress.get(address) ?? []) {
       const sender = this.get(signature)!.senderId;

@@ -87,7 +87,10 @@ export class ChainFollower {
     this.busy.delete(channel);
   }
 
-  /** Asks the peer again after a pause, because its next announcement may be long in coming. */
+  /**
+   * Asks the peer again after a pause, because its next announcement may be long in coming. Gives up after
+   * `MOST_FAILURES` tries.
+   */
   private async retryLater(channel: ChainChannel, announced: Announcement): Promise<void> {
     const { failures = 0, height, signature } = announced;
     if (failures === MOST_FAILURES) return;

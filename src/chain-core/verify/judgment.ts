@@ -75,8 +75,8 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
   }
 
   /**
-   * Refuses a transaction that would take effect twice. The body's checks can miss this: except on the home chain,
-   * they don't see what a promise holds.
+   * Refuses a transaction that would take effect twice within the one that is being judged. The body's checks can miss
+   * this: except on the home chain, they don't see what a promise holds.
    */
   checkOnce({ signature }: Transaction): void {
     const detail = { prop: `transactions ${signature}`, target: 'multiple' };

@@ -297,7 +297,8 @@ const hexOfText = (text: string): string => `0x${bytesToHex(utf8ToBytes(text))}`
 const textOfHex = (hex: string): string => new TextDecoder().decode(decodeHexToBinary(hex));
 
 /**
- * The hex text that Tron's apps sign for a message: hex texts stay as they are, and numbers are written in hex digits.
+ * The hex text that Tron's apps sign for a message. Texts that begin with "0x" stay as they are. Numbers are written in
+ * hex digits, and all other texts as the hex digits of their bytes.
  */
 function hexFormOf(message: string): string {
   if (message.startsWith('0x')) return message;

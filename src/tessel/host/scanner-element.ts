@@ -20,7 +20,7 @@ export interface ScanOptions {
 export interface ScanResult {
   readonly hasContent: boolean;
   readonly content: readonly string[];
-  /** Whether the camera may be used, or the error. */
+  /** `UserAgree`, unless the scan has failed: then `UserError` if the browser has no camera, otherwise the error. */
   readonly permission: unknown;
 }
 

@@ -70,7 +70,7 @@ const LOOKS: Record<string, { confirm?: string; cancel?: string; tip?: string } 
   primary: { confirm: 'bg-title text-white', cancel: 'border-title', tip: 'border-title' },
   normal: { confirm: 'rounded-full bg-title text-white', cancel: 'rounded-full border-title' },
   'primary-2': { confirm: 'bg-title text-white' },
-  // Where confirming destroys something, the other button is the prominent one.
+  // Where confirming can do harm, the other button is the prominent one.
   warn: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
   error: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
 };

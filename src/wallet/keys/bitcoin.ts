@@ -131,7 +131,8 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
     redeemScript: sender.redeemScript,
     tapInternalKey: sender.type === 'tr' ? publicKey.subarray(1) : undefined,
   };
-  // The server may lie about these values, so the values of the chosen outputs are proved below.
+  // The server may lie about these values, so those of the chosen outputs are proved below. But if the caller can't
+  // read transactions, outputs of segregated witness can pass without a proof.
   const claimed = transfer.utxos.map(({ txid, vout, value }) => ({
     ...spending,
     txid,

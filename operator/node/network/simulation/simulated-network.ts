@@ -350,7 +350,7 @@ interface Payment {
   readonly picture: Uint8Array;
   readonly to: Receiver;
   readonly amount: bigint;
-  /** 'taken': a node has accepted the transfer. 'passed on': a later transfer has spent its coins. */
+  /** 'taken': a node has accepted the transfer. 'passed on': a later transfer spends its coins. */
   state: 'refused' | 'taken' | 'passed on';
 }
 

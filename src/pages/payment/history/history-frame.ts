@@ -53,7 +53,7 @@ import type { HistoryWallet } from './history-kinds';
 })
 export class HistoryFrameComponent extends ComponentBase {
   readonly headerTitle = input.required<string>();
-  /** The wallet whose orders are listed. */
+  /** The wallet whose orders are listed, or `ALL_WALLETS`. */
   readonly wallet = model<HistoryWallet>();
   readonly picked = output<SelectWalletItem>();
 

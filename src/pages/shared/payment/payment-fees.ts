@@ -211,7 +211,7 @@ const TIP = 1_000_000_000n;
 const TIP_RESERVE = 1_500_000_000n;
 
 interface Gas extends GasInfo {
-  /** The price of one gas, in wei. */
+  /** The price of one gas, in wei. For payments with a tip, it includes a reserve in case prices rise. */
   readonly price: bigint;
 }
 
