@@ -169,7 +169,7 @@ test('pays on every family of chains; each payment arrives once, and is in the h
   ]) {
     await setTroubles(page, operator ?? {});
     await switchWallet(page, wallet);
-    // Known tokens are listed automatically.
+    // Known tokens are listed once the app has found a balance of them.
     if (contract) await expect(page.getByTestId('assets')).toContainText(asset);
     const own = await copyAddress(page);
     if (watched) await holdBack(page, 'hold', own);

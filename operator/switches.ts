@@ -8,7 +8,7 @@ import type { OrderTrouble } from './payments/order-book';
 export interface Switches {
   /**
    * Limits the faults to some paths: a regular expression that is matched from their beginning, such as
-   * "/payment/(swap|recharge)$".
+   * "/payment/(swap|recharge)$". In "a|b" without brackets, b matches anywhere in a path.
    */
   readonly paths?: string;
   /** Delay before each answer, in milliseconds. */

@@ -5,7 +5,7 @@ import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outsi
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 import type { Coin, Gift } from './chain';
 
-/** The data that the ledger stores for an outside chain's transaction. */
+/** The data that the ledger stores for a transaction on an EVM chain or Tron. */
 export interface OutsideRecord {
   /** In smallest units, like all amounts here. */
   readonly value: string;

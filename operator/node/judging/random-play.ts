@@ -222,7 +222,7 @@ export class RandomPlay {
       recipientId,
       fee: FEE,
       timestamp: random.below(1000),
-      // Frozen amounts that nobody claims until then go back to their owner.
+      // Unclaimed gifts, offers and amounts in trust then go back to their sender. Stakes and deposits stay frozen.
       effectiveBlockHeight: chain.node.height + lasts,
       senderSecondPublicKey,
       remark: this.remark(),

@@ -36,7 +36,7 @@ const REPORTED_AGAIN_AFTER = 10 * 60_000;
  * Blocks that replace the node's own are added in one step, which is undone if one of them turns out to be wrong.
  */
 export class ChainFollower {
-  /** The last block that each peer has announced, until it is handled. */
+  /** The last block that each peer has announced, until the node begins to handle it. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
   /** For each peer, the last announced block that the node has failed to get or accept, until the next try. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();

@@ -7,7 +7,7 @@ interface BrowserData {
   };
 }
 
-/** The version of the platform's browser. Each package of an app is made for one version. */
+/** The version of the platform's browser; 1 in any other browser. Each package of an app is made for one version. */
 export function getTesselBrowserVersion(): number {
   const { userAgent, userAgentData } = navigator as BrowserData;
   const brands = userAgentData?.brands;

@@ -108,7 +108,7 @@ export class IpcBodySender extends IpcBody {
     }
   }
 
-  /** Lets the other side of an endpoint pull the stream, unless that has started already. */
+  /** Lets the other side of an endpoint pull the stream, unless the stream has started already. */
   usableByIpc(ipc: Ipc): void {
     const { streamId } = this.metaBody;
     if (!this.cancelSource || this.isOpened || this.readers.has(ipc)) return;

@@ -6,7 +6,7 @@ import { GpuTierService } from '#shell/framework/gpu-tier';
 import { cacheGetter } from '#toolkit/members';
 import { ColorService } from '#ui-kit/theme/colors';
 
-/** Responds to a tap on an element: with a ripple and a short vibration, or with a shake if it is disabled. */
+/** Responds to a tap on an element: with a short vibration and usually a ripple, or with a shake if it is disabled. */
 @Directive({
   selector: '[voRippleButton]',
   host: {

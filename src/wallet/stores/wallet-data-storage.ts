@@ -171,8 +171,8 @@ export class WalletDataStorage {
   }
 
   /**
-   * Restores a damaged phrase from the address records, which have copies of it. Only a copy that gives the record's
-   * address counts. Returns false if there is none.
+   * Restores a damaged phrase from its copy in the address record of an internal chain. Only a copy that gives the
+   * record's address counts. Returns false if there is none.
    */
   private async mendWalleter(): Promise<boolean> {
     const { addressOf, createKeypair } = await import('#chain-core/model/accounts/account-keys');

@@ -328,7 +328,7 @@ export class TronFee implements Fee {
    */
   private readonly isNewReceiver = signal(false);
   readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());
-  /** The sender's free bandwidth, as its price in sun. */
+  /** The bandwidth that the sender has left, as its price in sun. */
   private readonly freeBandwidth = signal(0n);
   /** The receiver and token of the last call of `settle`. */
   private subject = '';
