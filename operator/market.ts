@@ -45,7 +45,7 @@ const HOUR = 3_600_000;
 
 /** Coins for a dollar, not dollars for a coin: the wallet wants them so. */
 export type Price = ExactFraction;
-/** Prices by the names of their coins, in the form that is sent and stored. */
+/** Prices by the names of their coins, in the form that is sent to wallets. */
 export type Prices = Readonly<Record<string, { readonly numerator: string; readonly denominator: string }>>;
 
 /** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so normal swaps change them. */

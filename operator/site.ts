@@ -37,7 +37,7 @@ export function siteServer(folder: string) {
       return;
     }
     const type = extname(file);
-    // Files with a hash in their name never change. For all others, browsers must ask each time.
+    // Scripts and styles with a hash in their name never change. For all other files, browsers must ask each time.
     const lasting = /-[\w-]{8}\.(js|css)$/.test(file);
     response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
     response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');

@@ -71,7 +71,7 @@ export class OrderedResultList<T>
   }
 
   private store(item: T, index: number): unknown {
-    this.list[index] = item; // throws once the list has ended, because it is frozen
+    this.list[index] = item; // throws if the list is frozen, because it has ended
     while (this.min_next_index in this.list) this.min_next_index++;
     this.wake();
     return this.emit('push', { item, index });

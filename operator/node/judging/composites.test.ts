@@ -286,7 +286,7 @@ it('the manager of a name loses his right with a new possessor, also within one 
   expect(await judge(...transactions)).toContain('possessor or manager can set record value');
 });
 
-/** Inputs with which the caller of a macro chooses the payer. */
+/** Inputs with which the caller of a macro names the payer. */
 const payer = [
   { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
   { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },

@@ -209,7 +209,7 @@ function* othersThan(value: unknown): Iterable<unknown> {
       for (const changed of othersThan(member)) yield { [name]: changed };
 }
 
-/** Changes a record; records inside it keep the fields that the changes do not name. */
+/** Returns a changed copy of a record. Records inside it keep the fields that the changes do not name. */
 function merge(record: Fields, changes: Fields): Fields {
   const merged = Object.entries(changes).map(([name, value]) => {
     const inner = record[name];

@@ -24,7 +24,7 @@ export interface FollowerEvents {
 
 /** Milliseconds without a new block after which a download no longer keeps the node from forging. */
 const STALLED = 5000;
-/** How many new blocks are fetched from a single peer while a download from all peers stands still. */
+/** The most new blocks that are fetched at once from a single peer while a download from all peers stands still. */
 const MOST_FROM_ONE = 16;
 /** Milliseconds until the node tries again to get a peer's block after a failure. Doubled with each further failure. */
 const RETRY_AFTER = 5000;

@@ -37,7 +37,7 @@ export async function firstBlockOf(generation: GenerationName): Promise<GenesisD
   return JSON.parse(await readFile(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
 }
 
-/** A node of a "dev" network with accounts that have a million coins each. In memory, unless a store is given. */
+/** A node of a "dev" network, in memory unless a store is given. On a new chain, `names` get a million coins each. */
 export async function fundedChain<const Name extends string = 'alice' | 'bob' | 'carol'>(
   generation: GenerationName,
   { names = ['alice', 'bob', 'carol'] as never, store }: { names?: readonly Name[]; store?: Store } = {},

@@ -48,7 +48,7 @@ export interface AborterOptions<Context = never> {
 }
 
 export interface PeerDelay {
-  /** The mean time to the peer and back, in milliseconds. */
+  /** The mean time to the peer and back, in milliseconds; 0 until it is measured. */
   readonly delay: number;
 }
 

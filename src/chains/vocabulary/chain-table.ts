@@ -46,7 +46,7 @@ export interface InternalChainRow extends ChainColumns {
   readonly generation: GenerationName;
   /** Seconds from block to block, except on "dev" networks, which are faster. */
   readonly forgeInterval: number;
-  /** How many entities a factory may issue for each coin that is destroyed for it. */
+  /** How many entities a factory may issue for each coin that its sender destroys, or freezes with the account. */
   readonly entitiesPerCoin: number;
   readonly networks: Readonly<Record<ChainNetwork, InternalNetwork>>;
 }

@@ -194,7 +194,7 @@ export class WalletService {
     await this.upDateMainWalleter();
   }
 
-  /** Adds a wallet to one chain and returns its address. The active wallet stays. */
+  /** Adds an imported wallet and returns its address. The active wallet stays. */
   async createNotMainWallet(listKey: string, imported: ImportedWallet, followMapped = true): Promise<string> {
     const address = this.importWallet(listKey, imported, followMapped);
     this.imports.add(address);

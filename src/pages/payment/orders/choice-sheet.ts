@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ChoiceListComponent, type Choice } from './choice-list';
 
-/** Shows the current choice. If there are others, a tap opens a sheet with all choices. */
+/** Shows the current choice. Unless `isFixed` is set, a tap opens a sheet with all choices. */
 @Component({
   selector: 'w-choice-sheet',
   imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],
