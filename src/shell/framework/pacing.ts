@@ -33,8 +33,10 @@ export async function whenVisible(): Promise<void> {
 /** Resolves only when the element is in view. In a hidden tab it is not in view. */
 export function whenSeen(element: Element): Promise<void> {
   return new Promise((resolve) => {
-    const watch = ([{ intersectionRatio }]: IntersectionObserverEntry[]) => {
-      if (intersectionRatio === 0 || getComputedStyle(element).visibility === 'hidden') return;
+    const watch = (changes: IntersectionObserverEntry[]) => {
+      // A busy device reports several changes at once; the last one holds.
+      if (changes.at(-1)!.intersectionRatio === 0 || getComputedStyle(element).visibility === 'hidden')
+        return;
       observer.disconnect();
       resolve();
     };
