@@ -26,7 +26,7 @@ export interface Switches {
    * whole answer).
    */
   readonly result?: Readonly<Record<string, unknown>>;
-  /** Makes this step fail in new payment orders. */
+  /** Makes this step fail in new payment orders. "payoutFails" also affects orders that the request retries. */
   readonly order?: OrderTrouble;
   /**
    * The operator's clock: a date or milliseconds since 1970, at which the clock stands still, or a difference to the

@@ -172,7 +172,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return row && stored(row);
   }
 
-  /** Transactions in blocks, the latest first. */
+  /** Transactions in blocks, the last accepted first. */
   history(filter: HistoryFilter, pageSize: number, page = 1): StoredEntry<R>[] {
     const given = Object.entries(filter).filter(([, value]) => value !== undefined && value !== '');
     const where = given.map(([name]) => ` AND ${conditions[name as keyof HistoryFilter]}`).join('');

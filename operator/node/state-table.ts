@@ -52,7 +52,7 @@ export class StateTable<Row extends object> {
    */
   private changes = new Map<string, Row | null>();
   private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
-  /** How many characters `stored` has got since it was last emptied. */
+  /** About how many characters `stored` has got since it was last emptied. */
   private storedLength = 0;
   private readonly names: readonly (keyof Row & string)[];
   private readonly sql: ReturnType<typeof statements>;

@@ -44,8 +44,8 @@ const EXPIRED_LISTED_FOR = 3 * 86_400_000;
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();
   /**
-   * The balance changes that each transaction caused when it was last applied. Empty after a restart or an
-   * undone block, until the transaction is applied again. Missing if it is marked as impossible for now.
+   * The balance changes that each transaction caused when it was last applied. Empty if the transaction was loaded at
+   * the start or comes from an undone block, until it is applied again. Missing if it is marked as impossible for now.
    */
   private readonly movements = new Map<string, readonly Movement[]>();
   private readonly byAddress = new EasyMap((_address: string) => new Set<string>());

@@ -16,7 +16,10 @@ type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'> & {
 };
 
 export interface FollowerEvents {
-  /** Called when the chain may have a new last block, with the peer whose announcement led to it. */
+  /**
+   * Called when the chain may have a new last block, with the peer whose announcement led to it. Not called after a
+   * failure, even if some of the peer's blocks were added.
+   */
   readonly changed: (last: BlockModel, from: ChainChannel) => void;
   /** Called when a peer has sent something that no honest node would send. */
   readonly lied: (channel: ChainChannel, reason: unknown) => void;

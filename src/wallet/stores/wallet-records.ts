@@ -137,7 +137,7 @@ export interface ChainTokenDetail {
 
 export interface TokenLogoRecord {
   readonly logoUrl: string;
-  /** Whether the chain was already asked for the logo. */
+  /** Whether the chain has answered a request for the logo. */
   readonly queried: boolean;
 }
 

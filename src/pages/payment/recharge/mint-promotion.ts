@@ -18,7 +18,7 @@ export class MintPromotion {
   /** When a countdown last made the page ask the operator, in `performance.now()` time. */
   private askedAt = -Infinity;
 
-  /** Whether nothing could be loaded so far. */
+  /** Whether loading has failed, and nothing is loaded yet. */
   readonly isUnanswered = signal(false);
   readonly currentDepositId = signal(0);
   /** Undefined until the operator has answered. */

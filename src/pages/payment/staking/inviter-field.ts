@@ -59,7 +59,7 @@ export class InviterFieldComponent {
   private readonly codes = inject(InviteCodes);
   private readonly paymentServer = inject(PaymentService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
-  /** The wallet whose codes are shown. */
+  /** The wallet whose codes were last asked for. */
   private owner?: SelectWalletItem;
   /** The wallet's own code; empty until it is known. */
   protected readonly ownCode = signal('');

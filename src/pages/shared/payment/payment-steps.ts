@@ -48,7 +48,7 @@ export class PaymentStepsComponent extends PageBase {
 
   @PageBase.State() protected pageType:
     'paymentDetails' | 'larkspirePassword' | 'walletPassword' | 'captcha' = 'paymentDetails';
-  /** The payers' pay passwords, with the results of those checked already. */
+  /** The payers. Those whose pay password has passed the check have it, with the result. */
   private larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
   /** The index of the payer whose pay password is being asked for. */
   @PageBase.State() protected active = 0;
