@@ -169,7 +169,7 @@ test('the browser does not write a typed phrase or a visible password to its fil
     try {
       return readFileSync(join(profile, name));
     } catch {
-      return Buffer.of(); // a folder, or a file that the browser has just deleted
+      return Buffer.of(); // such as a folder, or a file that the browser has just deleted
     }
   };
   const isInFiles = (text: string) =>

@@ -227,8 +227,9 @@ export class ChainNode implements ChainSteps {
   }
 
   /**
-   * Applies a transaction to the state if a block can include it after all that waits before it, and if other nodes can
-   * then accept that block. So this runs nearly the same checks as making a block does.
+   * Applies a transaction to the state. Throws if no block can include it after all that waits before it, or if other
+   * nodes could not accept that block: the caller then undoes the changes. So this runs nearly the same checks as
+   * making a block does.
    */
   private async tryNext(transaction: Transaction): Promise<void> {
     const { bookings, loop, passage, pool } = this;

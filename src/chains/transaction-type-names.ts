@@ -60,7 +60,10 @@ export function displayNameOf(transaction: TransactionJson, chain: string): stri
   return key && displayNames[key];
 }
 
-/** The kind of asset that a transaction names. Undefined for types that are missing in `parentAssetTypes`. */
+/**
+ * The kind of asset that a transaction names: in an exchange, what its sender gives, and in a list, the first item.
+ * Undefined for types that are missing in `parentAssetTypes`.
+ */
 export function getParentAssetType(
   transaction: TransactionJson,
   chain: string,

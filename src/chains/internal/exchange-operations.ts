@@ -85,7 +85,7 @@ export const grabAny = operation(
 );
 
 /**
- * @param ofCore returns the core's functions that create the transaction and compute its lowest fee
+ * @param ofCore returns the core's functions that create the transaction and quote a fee for it
  * @param records converts the caller's records into the core's
  */
 function operation<Given extends readonly object[], Records extends readonly [] | readonly object[]>(

@@ -23,7 +23,7 @@ export const withoutRepeats =
     return [...shown, ...page.filter((entry) => !known.has(idOf(entry)))];
   };
 
-/** The least time for which the loading state shows, so that it does not flash. */
+/** The least time for which an empty list shows that it is loading, so that this does not flash. */
 const SHORTEST_LOADING_MS = 350;
 
 /**

@@ -47,7 +47,7 @@ export const MotionSensorsPlugin = pluginOf('motion-sensors.sys.tessel', {
   startGyroscope: sensor('gyroscope'),
 });
 
-/** Makes a page element dispatch each reading as an event. */
+/** Makes a page element dispatch each reading as an event, until the caller sets another listener with `listen`. */
 const reporting =
   <Options>(
     element: HTMLElement,

@@ -30,7 +30,7 @@ import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
 
 export interface OverlayOptions extends DialogOpenOptions {
-  /** Whether the overlay closes once every page inside has returned its value; by default it does. */
+  /** Whether the overlay closes once the `returnValue$` of every page inside has completed; by default it does. */
   readonly autoCloseAfterReturn?: boolean;
 }
 

@@ -138,7 +138,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Several items for one. Each of them can be taken separately. */
+  /** Several items for one. Each can be taken separately, except a certificate that is offered for an asset. */
   TO_EXCHANGE_ANY_MULTI: {
     ...offering(sidesOfMulti, TAXES),
     verify(offer, body) {

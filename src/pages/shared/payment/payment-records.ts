@@ -23,7 +23,10 @@ export interface PaymentDetailInput {
   readonly fee: string;
   readonly symbol: string;
   readonly decimals: number;
-  /** The payer's balance of the main asset. */
+  /**
+   * The payer's balance of the main asset. If an app requests several payments, less the cost of the earlier ones. 0 if
+   * the sheet only asks for passwords.
+   */
   readonly mainBalance: string;
 
   readonly receiveAddress?: string;
