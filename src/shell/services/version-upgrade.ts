@@ -23,7 +23,7 @@ export interface LatestVersionInfo {
   /** The digest of the package, as hex. */
   readonly sha256?: string;
   /**
-   * Made by `tools/sign-version.ts`. Without it, the file can only announce a version and lead to the operator's own
+   * Made by `tools/sign-version.ts`. Without it, the addresses above count only if they lead to the operator's own
    * hosts.
    */
   readonly signature?: string;
