@@ -169,7 +169,7 @@ export class BlockLoop {
     await core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
   }
 
-  /** Checks the blobs of transactions, applies their events, and undoes the changes of a refused transaction. */
+  /** Checks transactions' blobs, and applies their events. If a new block refuses a transaction, undoes its changes. */
   private emitterFor(last: BlockModel, listeners: Listeners = {}): BlockEmitter {
     const { bookings, config } = this;
     const { state } = bookings;

@@ -266,7 +266,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Reads the state with the effects of all waiting transactions that are possible at the moment. */
+  /** Reads the state with the effects of the waiting transactions, as far as they could be applied. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
       await this.lookahead.reach();

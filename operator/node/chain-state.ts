@@ -200,8 +200,8 @@ const votes: TableShape<Vote> = {
 };
 
 /**
- * The state that follows from a chain's transactions: the state after the last block, and on top the changes of the
- * block that is being applied, or of the waiting transactions.
+ * The state of a chain after the last block, and on top the changes of the block that is being applied, or of the
+ * waiting transactions.
  */
 export class ChainState {
   private readonly journal: Change[] = [];

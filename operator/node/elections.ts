@@ -141,7 +141,7 @@ export class Elections {
     return this.blockHelper.sortInRankAccountInfoList(candidates).slice(0, blockPerRound);
   }
 
-  /** The forgers of this round. */
+  /** The forgers who were chosen for this round. Others can replace them in a round that takes too long. */
   private present(): string[] {
     const { blocks, blockHelper } = this;
     const { roundLastAsset, genesisAsset } = blocks.byHeight(

@@ -4,7 +4,10 @@ import { WildcardEventEmitter } from '#toolkit/emitters';
 import { Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { ConsensusPatch, dunmorePatches } from './consensus-patches';
 
-/** Installs the patches of the chain's rules as soon as it is created, and tells them each new height. */
+/**
+ * Installs the patches of a chain's rules: Dunmore's, and those that the host has built in the same module store. The
+ * host must report each new height with `changeHeight`.
+ */
 @Injectable('patchInstaller', { dependencies: [ModuleStroge, 'config'] })
 export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unknown] }> {
   private readonly _consensusVersionAndHeightMap = new Map<number, number>();

@@ -186,7 +186,10 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return answer;
   }
 
-  /** Doesn't wait for an answer. Returns 0 without sending if the peer takes no transactions, or was recently busy. */
+  /**
+   * Doesn't wait for an answer. Returns 0 without sending if the peer takes no transactions, or has recently answered
+   * such a message with "busy".
+   */
   async fastBroadcastTransaction(transaction: Transaction | TransactionJson): Promise<0 | 1> {
     if (this.isRefusePushNewTransaction) return 0;
     const [cmd, binary] = await this.initBroadcastTransactionArg(transaction);

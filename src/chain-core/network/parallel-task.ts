@@ -153,7 +153,7 @@ export class ParallelTask {
     return false;
   }
 
-  /** Shares busy peers after 1 to 5 seconds, because they may be slow. The more requests already wait, the sooner. */
+  /** Shares some busy peers after 1 to 5 seconds, because they may be slow. The more requests wait, the sooner. */
   private armTimer(): void {
     if (this.busy.size <= this.timers.size) return;
     const wait = 5000 - 4000 * Math.min(this.waiters.size / this.busy.size, 1);

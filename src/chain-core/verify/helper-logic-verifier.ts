@@ -199,7 +199,7 @@ export class HelperLogicVerifier {
   );
 
   /**
-   * Throws if the account has a possession of any kind.
+   * Throws if the account has a possession of any kind, manages a location name, or has issued a certificate.
    * @param ignored a kind of possession that the account may have.
    */
   async isChainAssetPossessor(

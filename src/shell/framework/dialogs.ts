@@ -48,7 +48,7 @@ export interface PromptDialogInput {
 
 const OUTLINED = { confirmBtnClass: '!border-title border-tiny text-title' };
 const FILLED = { confirmBtnClass: 'bg-title text-white', cancelBtnClass: '!border-title text-title' };
-/** Themes for answers that destroy something. The footer then makes the safe button the prominent one. */
+/** Themes for questions to which a "yes" can do harm. The footer then makes the other button the prominent one. */
 const DESTROYING: readonly (string | undefined)[] = ['warn', 'error'];
 
 /** The three questions that every page and service may put to the user. */

@@ -5,7 +5,10 @@ import { DirectiveBase } from '#shell/framework/bases';
 
 const COVER_HEIGHT = '--virtual-keyboard-cover-height';
 
-/** Tells the layout how much the on-screen keyboard covers, and keeps the field in use above it. */
+/**
+ * When the on-screen keyboard opens for a field inside the element, tells the layout how much the keyboard covers, and
+ * scrolls the field above it.
+ */
 @Directive({ selector: '[wEnvKeyboard]' })
 export class EnvKeyboardDirective extends DirectiveBase {
   @DirectiveBase.OnInit()

@@ -54,7 +54,10 @@ export async function getBitcoinAddress(
   return payments[purpose]?.(lib, publicKey, network).address ?? '';
 }
 
-/** The segregated-witness address of a compressed public key. Empty unless the purpose is 49, 84 or 86. */
+/**
+ * The segregated-witness address of a compressed public key. Empty for other purposes than 49, 84 and 86, and for coins
+ * without such addresses.
+ */
 export async function getBitcoinAddressByPurpose(
   publicKey: Uint8Array,
   coinKey: string,

@@ -75,8 +75,9 @@ export class AddressCheck {
   }
 
   /**
-   * Returns false if the address doesn't belong to its key, or if its record has no usable key. Returns true after
-   * failures that prove nothing. Keys are read one by one, so that none stays in memory when the app locks meanwhile.
+   * Returns false if the address doesn't belong to its key, or if its record has no usable key, or has another phrase
+   * than the identity to which the wallet belongs. Returns true after failures that prove nothing. Keys are read one by
+   * one, so that none stays in memory when the app locks meanwhile.
    */
   private async fitsKey(wallet: CheckedWallet, lists?: Lists): Promise<boolean> {
     const { addressKey, chain, address } = wallet;

@@ -103,7 +103,10 @@ export class AssetRefresh {
       );
   }
 
-  /** The asset's logo: what the chain reports, none if the app has its own, or else the stored or a generated one. */
+  /**
+   * The asset's logo: what the chain reports, none if the app has its own, or else the stored one. Internal chains
+   * generate a missing one.
+   */
   private async logoOf(
     chain: string,
     asset: ChainAddressAsset,

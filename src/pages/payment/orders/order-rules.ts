@@ -56,7 +56,7 @@ export function highestAmount(payer: OrderPayer): bigint {
   return bounds.reduce((least, bound) => (bound < least ? bound : least));
 }
 
-/** The amount that the user gets for a payment, in units of 8 decimals. */
+/** The amount that the user gets for a payment, in units of 8 decimals, before the operator deducts its fee. */
 export const receivedUnits = (units: bigint, decimals: number, ratio: ExactFraction): bigint =>
   multiplyByFraction(
     units * 10n ** BigInt(ORDER_DECIMALS),

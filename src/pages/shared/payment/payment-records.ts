@@ -19,7 +19,7 @@ export interface PaymentDetailInput {
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
   readonly chain: string;
   readonly senderAddress: string;
-  /** The fee, in units of the chain's main asset. */
+  /** The fee, in the main asset's smallest unit. */
   readonly fee: string;
   readonly symbol: string;
   readonly decimals: number;
