@@ -114,7 +114,7 @@ export function internalRoutes(
         createdTime: new Date(since).toISOString(),
       });
       const waiting = pool.sentBy(senderId).reverse();
-      // Expired transactions are listed as failed, unless a block has them after all.
+      // Lists transactions that have lately expired as failed, unless a block has them after all.
       const expired = pool
         .expiredBy(senderId)
         .filter(({ transaction }) => !blocks.transaction(transaction.signature, everywhere));

@@ -25,7 +25,7 @@ export function withdrawn(book: OrderBook, code: string): bigint {
   return withdrawnOrders(book, code).reduce((sum, { payouts: [{ amount }] }) => sum + BigInt(amount), 0n);
 }
 
-/** Routes for withdrawing rewards for invitations, in ZUSK on the home chain. */
+/** Routes for withdrawing rewards for invitations, in ZUSK on Ravelin. */
 export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[] {
   const { book, devices } = desk;
   const withdrawable = (code: string) => referrals.total(code) - withdrawn(book, code);

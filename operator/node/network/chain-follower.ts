@@ -67,8 +67,8 @@ export class ChainFollower {
   }
 
   /**
-   * Handles the announcements of one peer in turn. Each peer has a queue of its own, so that a silent one holds up
-   * nobody else.
+   * Handles a peer's latest announcement, then the latest of those that have arrived meanwhile. Runs for each peer
+   * separately, so that a silent one holds up nobody else.
    */
   private async followPeer(channel: ChainChannel): Promise<void> {
     if (this.busy.has(channel)) return;
@@ -221,8 +221,8 @@ export class ChainFollower {
     const { last } = this.node.blocks;
     const { download: running } = this;
     if (last.height >= to || this.isCatchingUp) return;
-    // The running download brings no blocks: the peer that caused it may have invented them. Until that download is
-    // given up, fetches the next blocks from this peer only.
+    // The running download has brought no block yet: the peer that caused it may have invented them. Until that
+    // download is given up, fetches the next blocks from this peer only.
     if (running && Date.now() - running.began < STALLED)
       return this.changeOver(channel, last.height, Math.min(last.height + MOST_FROM_ONE, to));
     running?.stop();

@@ -42,7 +42,7 @@ export class HeaderChain {
     }
     // Another peer may have sent the same header during the check.
     if (isThere()) return;
-    // The new header replaces another header of its height, and all that followed that.
+    // The new header replaces any other header of its height, and all that followed that.
     for (const later of this.headers.keys()) if (later >= height) this.headers.delete(later);
     this.headers.set(height, block);
   }

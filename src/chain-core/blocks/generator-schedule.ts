@@ -63,7 +63,7 @@ export class BlockGeneratorCalculator {
     private readonly blockHelper: BlockHelper,
   ) {}
 
-  /** The slots after the block, one by one. */
+  /** The slots after the block, in order. The options can leave some out. */
   async *calcGenerateBlockDelegateGenerator(
     lastBlock: Place,
     options: ScheduleOptions = {},

@@ -70,7 +70,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
     this.announce(request, config);
   }
 
-  /** Milliseconds until the lock ends. Negative if it has ended or there is none. */
+  /** Milliseconds until the lock ends. 0 or less if it has ended or there is none. */
   lockLeft(code: ChannelCommand): number {
     const limit = this.get(code);
     if (!limit) return -Infinity;

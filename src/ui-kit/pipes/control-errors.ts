@@ -8,7 +8,7 @@ import { defer, distinctUntilChanged, map, type Observable, startWith } from 'rx
 export const isUnfinished = (control: AbstractControl): boolean =>
   control.untouched && control.hasError('unfinished');
 
-/** Emits the errors to show, now and when they change. There are none before the user has used the field. */
+/** Emits the errors to show, now and when they change. There are none while the control is pristine and untouched. */
 export function controlErrors$(control: AbstractControl): Observable<ValidationErrors | null> {
   return defer(() =>
     control.events.pipe(

@@ -24,7 +24,7 @@ import { ScrollFadeDirective } from './scroll-fade';
         (wScrollFade)="headerOpacity = $event"
       >
         <h1 class="text-2xl font-bold break-keep">{{ headline() }}</h1>
-        <!-- The number must not grow with the phone's text size: it could get wider than the phone. -->
+        <!-- Limits how far the number grows with the phone's text size: it could get wider than the phone. -->
         <p
           class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold wrap-anywhere tabular-nums [-webkit-text-size-adjust:100%]"
           data-spoken="10000000000"
