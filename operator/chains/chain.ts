@@ -35,7 +35,10 @@ export interface OperatorChain {
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
   /** Accepts a signed transaction for the next block. Changes nothing if the transaction waits already. */
   broadcast(transaction: unknown, now: number): unknown;
-  /** The state of an accepted transaction. Undefined once it has expired, was replaced or has failed in its block. */
+  /**
+   * The state of an accepted transaction. Undefined once the chain has given it up, for example because it has expired,
+   * was replaced or has failed in its block.
+   */
   receiptOf(id: string): Receipt | undefined;
 }
 
@@ -50,7 +53,7 @@ export interface ChainLedger {
   /** The address from which the faucet gives. */
   readonly bank: string;
   readonly lastBlock: Block;
-  /** How many transactions the chain has. */
+  /** How many transactions the chain has, on outside chains with the waiting ones. */
   readonly size: number;
   /**
    * Internal chains only: whether no transaction waits, except held back ones. If so, the operator's timer makes no
@@ -80,7 +83,7 @@ export interface Coin {
   readonly decimals: number;
   /** Empty for the main asset of an outside chain and for every asset of an internal one. */
   readonly contract: string;
-  /** The faucet's gift to a new address, in smallest units. */
+  /** How much the faucet gives to an address, in smallest units. */
   readonly gift: bigint;
 }
 

@@ -29,7 +29,7 @@ export interface EntityRegister {
   sizeOfIssue(issueId: string): number;
   /**
    * When the entity was issued, and when it was last transferred to its owner, in milliseconds since 1970. Purchases
-   * don't count as transfers. Without a transfer, both are the same.
+   * and gifts don't count as transfers. A transfer counts once it is in a block. Without one, both are the same.
    */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**

@@ -6,7 +6,7 @@ export interface OutsideAsset {
   readonly name: string;
   readonly decimals: number;
   readonly contract: string;
-  /** The faucet's gift to a new address, in whole coins. */
+  /** How much the faucet gives to an address, in whole coins. */
   readonly gift: number;
 }
 

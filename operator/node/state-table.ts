@@ -210,7 +210,7 @@ export class StateTable<Row extends object> {
     return !!this.sql.changed.get(this.chain, height);
   }
 
-  /** Undoes the last block. */
+  /** Undoes the last block in the database. Call `clearCache` afterwards: the cache still has the old rows. */
   restore(height: number): void {
     for (const statement of this.sql.restore) statement.run(this.chain, height);
   }

@@ -75,7 +75,7 @@ export class BlockHelper extends BlockLookup {
 
   // Plot checkers
 
-  /** Returns the same checker at each call with the same block. */
+  /** Returns the same checker at each call with the same block object. */
   parseBlockToPlotChecker(block: BlockModel): BlockPlotChecker {
     const checker = this.checkers.forceGet(block);
     this.blocks.set(checker, block);

@@ -25,7 +25,8 @@ it('orders the forgers of a window by their numbers', () => {
 const keys = Array.from({ length: 8 }, (_, i) => createKeypair(`forger ${i}`).publicKey);
 
 /**
- * Rounds of four blocks, a slot every 10 seconds. The genesis block and the block at 4 name the first four forgers.
+ * Rounds of four blocks, a slot every 10 seconds. The genesis block and the last block of each round name the first
+ * four forgers.
  * @param forgers of the blocks from height 2 on, each with the slot in which it was made.
  */
 function scheduleOf(

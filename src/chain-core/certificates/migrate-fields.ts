@@ -173,7 +173,7 @@ function joined(parts: readonly string[]): string {
   return [FIELD_VERSION, ...parts].join('/');
 }
 
-/** Returns the values. Refuses a missing value, and anything but a text. */
+/** Returns the values. Refuses a missing or empty value, and anything but a text. */
 function textsIn(values: Readonly<Record<string, string | undefined>>): string[] {
   return Object.entries(values).map(([name, value]) => {
     const detail = { prop: `${name} ${value}`, target: 'encodeArgs' };

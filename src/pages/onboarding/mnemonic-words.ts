@@ -83,6 +83,6 @@ export class MnemonicWordsComponent {
     return this.times() === 1 || count <= 15 ? 3 : count <= 24 ? 4 : 5;
   });
   protected readonly longest = computed(() => Math.max(...this.words().map((word) => word.length)));
-  /** Whether the words are Chinese characters, which must be larger to be read. */
+  /** Whether each word is a single character. Such words, usually Chinese ones, must be larger to be read. */
   protected readonly areSigns = computed(() => this.words().every((word) => word.length === 1));
 }

@@ -111,8 +111,8 @@ const HIGHEST_FEE_RATE = 1_000n;
 const DUST = 546n;
 
 /**
- * Chooses outputs of the sender, returns the change to the sender, and signs. Outputs that cost more in fees than they
- * are worth are not used.
+ * Chooses outputs of the sender, returns the change to the sender unless it is dust, and signs. Outputs that cost more
+ * in fees than they are worth are not used.
  */
 export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<SignedBitcoinTransfer> {
   const { coinName, senderId, recipientId } = transfer;

@@ -77,6 +77,7 @@ export async function getLanguagesFromWord(word: string | undefined): Promise<st
 
 /**
  * The languages in which a phrase can be written. Words that are in no list are misspelled, and exclude no language.
+ * Returns no languages if all words are misspelled.
  */
 async function languagesOf(words: readonly string[]): Promise<string[]> {
   const lists = await allLists();

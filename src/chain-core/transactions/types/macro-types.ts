@@ -257,8 +257,8 @@ function hasOwn(record: unknown, key: string): record is Record<string, unknown>
 
 /**
  * Strangers write the patterns. The built-in engine would need years for some of them, this one never does. Returns
- * undefined for an invalid pattern, and for one that ignores the case ("(?i)"): the result would depend on the machine's
- * Unicode version.
+ * undefined for an invalid pattern, and for one that contains a text like "(?i", even if escaped: ignoring the case
+ * would make the result depend on the machine's Unicode version.
  */
 async function compile(pattern: string): Promise<RE2JS | undefined> {
   if (/\(\?[a-z-]*i/i.test(pattern)) return undefined;

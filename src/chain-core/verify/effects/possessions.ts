@@ -196,7 +196,7 @@ export async function checkNewPossessor(
   await verifiers.helperLogicVerifier.isAccountFrozen(possessorAddress, height, book);
 }
 
-/** Refuses an id that is taken. */
+/** Refuses an id that is taken, even by a possession that no longer exists. */
 export async function checkNewId(judgment: Judgment, kind: Kind, magic: string, id: string): Promise<void> {
   const { book } = judgment;
   const [key, errorId] = kind.taken;
