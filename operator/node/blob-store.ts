@@ -27,7 +27,7 @@ const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEX
 const ROOM_FOR_CHAINS = 1024 ** 3;
 /** Bytes that all blobs leave free: on a full disk, SQLite can't even reuse the room of deleted data. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
-/** Milliseconds for which the blobs of a refused block stay for another try, as long as there is room. */
+/** The blobs of a refused block stay at least so many milliseconds for another try, as long as there is room. */
 const KEPT_FOR = 10 * 60_000;
 
 export class NoRoom extends Error {}

@@ -65,7 +65,10 @@ export abstract class BlockLogicVerifierBase {
     await this.checkSecondPublicKey(block, generator);
   }
 
-  /** Refuses a block if its round has too many new delegates. The home chain has no delegates. */
+  /**
+   * Refuses a block if its round has too many new delegates. The home chain has no delegates.
+   * `RoundEndBlockLogicVerifier` also compares the block's asset with the chain.
+   */
   async verifyBlockAsset(
     { height }: BlockModel,
     transactionGetter?: TransactionGetterHelper,

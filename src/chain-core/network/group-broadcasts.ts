@@ -90,7 +90,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
     const report = async (record: BroadcastResult) => {
       decision = (await emitter?.emit('broadcasted', record)) as Decision;
     };
-    /** Waits until the peer's clock reaches the transaction's time, because the peer may refuse it before. */
+    /** Sends the transaction once the peer's clock has reached its time, because the peer may refuse it before. */
     const tell = async (chainChannel: ChainChannel) => {
       const time = this.timeHelper.getTimeByTimestamp(transaction.timestamp);
       const wait = -chainChannel.calcDiffTimeToTargetTime(time);

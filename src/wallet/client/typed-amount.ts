@@ -3,7 +3,7 @@ import { expandExponent } from '#toolkit/exact-numbers';
 /**
  * Reads the plain decimal number at the beginning of a typed or computed amount: "12.3abc" gives "12.3". "1." stays,
  * because it may become "1.5" with the next key. Digits beyond the decimals or `maxDecimals` are cut off, never
- * rounded.
+ * rounded. "-5" gives "5" unless `allowNegative` is set.
  */
 export function getValueByDecimalsRange(
   value: string | number,

@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { getBitcoinAddress } from './bitcoin';
 import { modules } from './wallet-modules';
 
-/** The keys and the address of an account, in the form that the chain's family uses. */
+/** The keys and the address of an account, in the form that the chain's family uses. Some have an empty address. */
 export interface ChainAccount {
   readonly privkey: string;
   readonly pubkey: string;

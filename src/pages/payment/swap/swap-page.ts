@@ -94,7 +94,7 @@ export class SwapPage extends PageBase {
     }
   }
 
-  /** A tab's page is created before its tab is opened, and must not send requests until then. */
+  /** A tab's page may be created before its tab is opened, and must not send requests until then. */
   @PageBase.OnInit()
   protected load(): void {
     if (!this.isTab) void this.updatePageInfo();
