@@ -60,7 +60,7 @@ async function tellLedger(path: string, content: unknown): Promise<unknown> {
   return answer.result;
 }
 
-/** Prepares two pay passwords, a certificate, and offers of a friend, on internal chains. */
+/** Prepares two pay passwords, a certificate, and a friend's offers and gift, on internal chains. */
 async function prepareAccount(phrase: string): Promise<FriendsThings & { certificate: string }> {
   const env = { ...process.env, PHRASE: phrase, PAY_PASSWORD };
   const script = 'e2e/support/prepare-account.ts';

@@ -16,7 +16,7 @@ export interface OutsideRecord {
   readonly extra: object;
   /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
-  /** The payment that the sender intended, if the call of a token's contract has failed. */
+  /** The payment that the sender intended, if the call of a token's contract fails. */
   readonly awaited?: { readonly to: string; readonly value: string; readonly assetSymbol: string };
 }
 

@@ -29,7 +29,7 @@ export const LARGEST_HEADER = 4 * 1024 * 1024;
 /** The most bytes that a block adds to a transaction. Peers fetch up to a hundred transactions at once. */
 const MOST_AROUND = 2000;
 /**
- * The most entries of a block's statistics, one for each asset and type of transaction. With a third more, nodes of some
+ * The most entries of a block's statistics, one for each asset and type of transaction. With 35 % more, nodes of some
  * chains could not decode the header, not even that of their own last block.
  */
 const MOST_STATISTICS = 15_000;

@@ -67,7 +67,10 @@ export async function bootstrapWalletApp(
   return app;
 }
 
-/** Lets the app draw behind the phone's bars, and checks that again at every return. */
+/**
+ * Lets the app draw behind the phone's bars, and checks that again at every return. In builds for Tessel, the navigation
+ * bar is white instead.
+ */
 async function keepBarsClear({ environment, defaultNavigationBarColor }: BootstrapConfig): Promise<void> {
   const { TRANSPARENT, WHITE } = NavigationBarColor;
   const isWhite = defaultNavigationBarColor !== undefined || environment.TESSEL_APP;

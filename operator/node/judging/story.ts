@@ -194,7 +194,7 @@ function* wrongCopies({ record }: Transaction): Iterable<Fields> {
 function* othersThan(value: unknown): Iterable<unknown> {
   if (typeof value === 'number') yield value + 1;
   else if (typeof value === 'string')
-    // A changed name stays valid ("OLDG" for "GOLD"), so that only a comparison with the chain can refuse it.
+    // A changed asset name stays valid ("OLDG" for "GOLD"), so that only a comparison with the chain can refuse it.
     yield /^\d+$/.test(value) ? String(BigInt(value) + 1n) : value.slice(1) + value[0];
   else if (Array.isArray(value)) {
     yield value.length ? value.slice(1) : ['0b'.repeat(32)];

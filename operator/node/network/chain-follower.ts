@@ -11,7 +11,7 @@ import { HeaderChain, Unfitting } from './header-chain';
 const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 
 type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'> & {
-  /** How often the node has failed to get or accept the block. */
+  /** How often the node has failed to get or accept the block since this announcement. */
   readonly failures?: number;
 };
 
@@ -216,7 +216,10 @@ export class ChainFollower {
     });
   }
 
-  /** Fetches the blocks up to a height that one peer has announced, usually from all peers that have them. */
+  /**
+   * Fetches and adds the blocks up to a height that one peer has announced, usually from all peers that have them. Does
+   * nothing while an earlier download still brings blocks.
+   */
   private async catchUp(channel: ChainChannel, to: number): Promise<void> {
     const { last } = this.node.blocks;
     const { download: running } = this;

@@ -39,7 +39,7 @@ export class BlockTickerBase {
     return undefined;
   }
 
-  /** @param getter reads blocks on chains with delegates, and accounts on the home chain. */
+  /** @param getter reads the votes for the forger on chains with delegates, and accounts on the home chain. */
   async tickBlockBase(
     block: BlockModel,
     getter?: BlockGetterHelper | AccountGetterHelper,

@@ -169,7 +169,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return this.feeRate!.rate;
   }
 
-  /** In satoshi per byte. At least 1, because many nodes refuse transactions with less. */
+  /** In satoshi per virtual byte. At least 1, because many nodes refuse transactions with less. */
   async getFeeRate(): Promise<string> {
     const estimate = await this.ask<string>('get1000bFeeRateBtc', { blockHeight: FEE_TARGET_BLOCKS });
     const per1000Bytes = toBaseUnits(String(estimate), this.config.decimals);

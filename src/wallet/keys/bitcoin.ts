@@ -85,7 +85,7 @@ export interface BitcoinTransfer {
   readonly recipientId: string;
   /** In satoshi, like `fee` in the result. */
   readonly amount: string;
-  /** Satoshi per byte. */
+  /** Satoshi per virtual byte. */
   readonly feeRate: string;
   /** Reads a raw transaction. It proves the values of outputs that come without `txHex`. */
   readonly readTransaction?: (txid: string) => Promise<string>;
@@ -105,7 +105,7 @@ export interface SignedBitcoinTransfer {
   readonly txId: string;
 }
 
-/** In satoshi per byte, far above the usual rates: a wrong estimate must not burn money. */
+/** In satoshi per virtual byte, far above the usual rates: a wrong estimate must not burn money. */
 const HIGHEST_FEE_RATE = 1_000n;
 /** In satoshi. Nodes don't pass on smaller payments to legacy addresses, and smaller change goes to the fee. */
 const DUST = 546n;

@@ -140,7 +140,7 @@ export class OrderFormComponent extends ComponentBase {
       const payer = this.preselect(payers, pay, this.picked.payer);
       const receiver = this.preselect(receivers, receive, this.picked.receiver);
       if (payer && receiver) this.choose({ payer, receiver }, true);
-      else this.payer = undefined; // the new terms fit none of the wallets
+      else this.payer = undefined; // under the new terms, no wallet can pay, or none can receive
     } catch (error) {
       this.console.warn(error);
       if (this.terms) showFailure(error);

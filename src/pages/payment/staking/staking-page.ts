@@ -57,7 +57,7 @@ export class StakingPage extends PageBase {
   ];
   @PageBase.State() protected tabIndex = 0;
   @PageBase.State() protected isFirst = localStorage.getItem(TIP_SETTING) !== 'false';
-  /** False until the tab is opened: the page is created before that. */
+  /** Inside the tabs, false until this tab is opened: the page is created before that. */
   @PageBase.State() protected isShown = inject(TabShell, { optional: true }) === null;
   @PageBase.State() protected scale?: number;
 
