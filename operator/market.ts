@@ -121,7 +121,10 @@ export class Market {
     this.store.setFact('market', `hour ${hour}`, prices);
   }
 
-  /** A coin's prices in dollars: those at the end of each hour or day, then the current one. */
+  /**
+   * A coin's prices in dollars: those at the end of each hour or day, then the current one. Those from before the
+   * market opened are invented.
+   */
   candles(poolId: string, start: number, end: number, step: number): { time: number; price: string }[] {
     const [coin, , firstPrice] = listed.find(([coin, chain]) => poolId === idOf(coin, chain)) ?? [];
     demand(coin && firstPrice, `No such pool: ${poolId}`);

@@ -171,7 +171,7 @@ export interface CreatedTransaction<Transaction = unknown> {
  * What the app knows about a signed transaction:
  * - "taken": the server has accepted it, or the chain shows it.
  * - "handedOver": another app has received it, and may send it.
- * - "ordered": the operator has accepted it with an order, whose history shows it, and may send it to the chain later.
+ * - "ordered": like "taken", for the payment of an order. The operator may send it to the chain later.
  * - "unknown": it is being sent, or nobody knows the result yet.
  * - "refused": the server has refused it, but may still carry it out. Or it has expired.
  * - "replaced": another transaction with the same nonce has taken its place.

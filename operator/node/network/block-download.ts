@@ -34,7 +34,10 @@ const LARGEST_HEADERS = 1.5 * BATCH_SIZE * LARGEST_HEADER;
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
-/** Limits how many blobs of a batch are fetched at once: a peer opens only 512 at once, for all batches together. */
+/**
+ * About how many blobs of a batch are fetched at once, or up to three for each of its blocks if that is more. A peer
+ * opens only 512 at once, for all batches together.
+ */
 const MOST_BLOBS = 16;
 /** About how many bytes of transactions one answer may have. The average size in the block tells how many these are. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;

@@ -8,7 +8,7 @@ export const AnimationTiming = timing(
   'cubic-bezier(0.47,0,0.745,0.715)',
 );
 
-/** Motion of pages, of sheets that open, and of content that slides in. */
+/** Motion of pages, of sheets that open, and of content that slides in or out. */
 export const PageTransitionTiming = timing(540, 'cubic-bezier(0.36,0.72,0,1)');
 
 function timing(enter: number, enterEasing: string, leave = enter, leaveEasing = enterEasing) {

@@ -114,7 +114,7 @@ export abstract class Ipc {
     return waiter.promise;
   }
 
-  /** Answers requests with the first of these handlers that returns an answer. */
+  /** Answers requests with the first of these handlers that returns an answer, or refuses them if one throws before. */
   onFetch(...handlers: FetchHandler[]): FetchHandlerChain {
     const chain = new FetchHandlerChain(handlers);
     chain.stop = this.onRequest((request) => chain.run(request, this));

@@ -32,7 +32,7 @@ export interface SecureKeyStore {
   isKeptForFingerprint(alias: string): Promise<boolean>;
   readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string>;
   dropForFingerprint(alias: string): Promise<void>;
-  /** Whether a fingerprint or face is set up on the device. */
+  /** Whether a fingerprint or face is set up on the phone. Always false in a browser. */
   hasBiometry(): Promise<boolean>;
 }
 

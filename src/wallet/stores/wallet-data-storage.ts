@@ -124,7 +124,10 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Changes the identity wallet. Imported wallets with a copy of its password hash get the new hash and the hint. */
+  /**
+   * Changes the identity wallet. If its password changes, imported wallets with a copy of the old hash get the new hash
+   * and the hint.
+   */
   private async updateWalleter(changed: Partial<Walleter>): Promise<void> {
     const { password, passwordTips } = changed;
     await this.database.write([this.walleters.name, this.notMainWallets.name], async (transaction) => {

@@ -47,8 +47,8 @@ export interface ShownRequest {
 }
 
 /**
- * Receives the requests of other apps, and answers each of them once. The user sees one at a time, and only after
- * signing in.
+ * Receives the requests of other apps, and answers each of them once. The user sees one at a time, and if the
+ * application lock is on, only after signing in.
  */
 @Injectable({ providedIn: 'root' })
 export class RequestDesk {
