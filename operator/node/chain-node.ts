@@ -50,7 +50,7 @@ export interface ForgeOptions {
   readonly timestamp?: number;
   /** The transactions for the block, by default all waiting ones. */
   readonly transactions?: Iterable<Transaction>;
-  /** Called for each transaction that the block refuses. Later blocks try it again if it is in the pool. */
+  /** Called for each transaction that the block refuses. Later blocks try it again as long as it is in the pool. */
   readonly onRefused?: OnRefused;
 }
 

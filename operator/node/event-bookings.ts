@@ -189,7 +189,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   macroCall: nothing,
 };
 
-/** Gives a possession to another account. A manager whom the last owner appointed loses his right. */
+/** Gives a possession to an account. If that is a new owner, the manager loses his right. */
 function handOver({ possessor, manager }: PossessionRow, to: string): Partial<PossessionRow> {
   return { possessor: to, manager: to === possessor ? manager : undefined };
 }

@@ -30,8 +30,8 @@ const SCHEMA = [
 ];
 
 /**
- * How many impossible transactions the pool keeps after a run through it. Each block tries them again, and strangers
- * can send many.
+ * The most transactions that stay in the pool after a run through it has marked them as impossible. Later blocks try
+ * them again, and strangers can send many.
  */
 const MOST_IMPOSSIBLE = 1000;
 const MOST_EXPIRED = 20_000;

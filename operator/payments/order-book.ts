@@ -39,7 +39,7 @@ export interface OrderDraft {
   readonly payouts: readonly (Leg | SentLeg)[];
   /** Further fields of the order's record, which depend on its kind. */
   readonly terms: Readonly<Record<string, string | number>>;
-  /** Counters and the amounts to add to them. They are subtracted again when the payment is refused. */
+  /** Counters and the amounts to add to them. Subtracted again while the payment has failed or no block can take it. */
   readonly changes?: Readonly<Record<string, string>>;
   /** In ZUSK, with 8 decimals: the value of which the payer's inviters earn a share. Missing if they earn nothing. */
   readonly worth?: string;

@@ -183,7 +183,7 @@ function textsIn(values: Readonly<Record<string, string | undefined>>): string[]
   });
 }
 
-/** Returns the parts of a field's text after the version. Refuses an incomplete text. */
+/** Returns the parts of a field's text after the version. Refuses a text with too few or too many parts. */
 function partsOf(text: unknown, field: string, isComplete: (parts: string[]) => boolean): string[] {
   const detail = { prop: `${field} ${shown(text)}`, target: 'decodeArgs' };
   ensure(text, 'PROP_IS_REQUIRE', detail);

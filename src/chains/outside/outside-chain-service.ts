@@ -125,7 +125,7 @@ export abstract class OutsideChainService
 
   /**
    * The balances of these contracts, whose addresses keep the caller's spelling. Drops answers about other contracts,
-   * and answers with invalid decimals.
+   * and about unknown tokens with invalid decimals.
    */
   async getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
     const shown = contracts.map((contract) => this.toShownAddress(contract));

@@ -34,7 +34,7 @@ type ShownList = Pick<
         <ng-container i18n="@@list.loading">Loading…</ng-container>
       </div>
     } @else {
-      <!-- After "Try again", hasMore changes to true, so that a list too short to scroll goes on loading. -->
+      <!-- When "Try again" succeeds, hasMore becomes true if there is more: a short list then goes on loading. -->
       <div
         class="h-full overflow-x-hidden overflow-y-auto overscroll-y-contain pb-6"
         wPullToRefresh

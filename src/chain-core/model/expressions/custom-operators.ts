@@ -3,8 +3,8 @@ export class CustomOperator {
   constructor(
     readonly value: string,
     /**
-     * A higher precedence binds more tightly: "+" has 9, "*" has 10. Binary operators need one, and so do prefixes that
-     * follow another operator.
+     * A higher precedence binds more tightly: "+" has 9, "*" has 10. Binary operators need one. A prefix can follow
+     * another operator only if its precedence is at least as high.
      */
     readonly precedence: number | undefined,
     readonly calc: (...operands: string[]) => string,

@@ -15,7 +15,7 @@ export interface BindingInput {
   bind(typed: string): Promise<void>;
 }
 
-/** Asks for the inviter's code and binds it. Returns the bound code. */
+/** Asks for the inviter's code, binds it and returns it. If a code is already bound, only shows that code. */
 @Component({
   selector: 'ky-invite-code-binding',
   imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, ReactiveFormsModule],

@@ -108,7 +108,7 @@ export class TabsComponent extends PageBase implements TabShell {
       .catch((error: unknown) => this.console.warn(error));
   }
 
-  /** Shows the requests of other apps on the Tessel platform, now that the user has signed in. */
+  /** Shows the requests of other apps on the Tessel platform, now that the app is unlocked. */
   @PageBase.OnReady()
   protected async openRequestDesk(): Promise<void> {
     if (!this.environment.TESSEL_APP) return;
