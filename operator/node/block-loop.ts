@@ -113,7 +113,7 @@ export class BlockLoop {
   /**
    * Finds the next slot whose block this node can sign. Skips slots of elected strangers, and of forgers with a pay
    * password, whose blocks need a second signature. Searches until the chain's first forgers must have another turn:
-   * with a shorter search, the chain could stop for ever.
+   * with a shorter search, the chain could stop for ever. Returns the very next slot if the search finds none.
    */
   private async nextSlot(last: BlockModel, forgers: Forgers): Promise<number> {
     const { bookings, config, core } = this;

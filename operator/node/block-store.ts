@@ -26,7 +26,8 @@ const SCHEMA = [
 
 /**
  * The subject by which a transaction can be looked up: another transaction that it responds to, or the name or id that
- * it is about. Assets are no such subject, because too many transactions are about the same asset.
+ * it is about. Assets are no such subject, because too many transactions are about the same asset. Transfers, gifts and
+ * offers have no subject at all, not even if they are about a holding.
  */
 export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;

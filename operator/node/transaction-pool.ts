@@ -38,8 +38,8 @@ const MOST_EXPIRED = 20_000;
 const EXPIRED_LISTED_FOR = 3 * 86_400_000;
 
 /**
- * The transactions that wait for a block, by their signatures and in their order. They are stored, and so survive the
- * end of the process.
+ * The transactions that wait for a block, by their signatures and in their order. Once a new one is stored (see
+ * `saved`), it survives the end of the process.
  */
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();

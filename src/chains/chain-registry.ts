@@ -40,7 +40,7 @@ export interface ChainEntry<Chain extends CHAIN_NAME = CHAIN_NAME> {
   readonly scan: string;
   readonly scanAddress: string;
   readonly scanTx: string;
-  /** The name of the chain's token standard. */
+  /** The name of the chain's token standard, such as "ERC20". Chains without one have a name of their own here. */
   readonly agreement: string;
 }
 

@@ -21,8 +21,8 @@ export async function copyText(text: string, isSecret = false): Promise<void> {
 }
 
 /**
- * Empties the clipboard if the last text that the app copied was a secret. In a browser, that may have to wait for the
- * next tap.
+ * Empties the clipboard if the last text that the app copied in this session was a secret. In a browser, that may have
+ * to wait for the next tap.
  */
 export async function takeBackSecret(): Promise<void> {
   if (sessionStorage.getItem(SECRET_MARK) === null) return;

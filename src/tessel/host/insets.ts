@@ -38,7 +38,7 @@ export class Insets {
     for (const [variable, value] of this.toCss(options)) style.setProperty(variable, value);
   }
 
-  /** Writes the insets into style variables of the whole page, and replaces earlier ones. */
+  /** Writes the insets into style variables of the whole page. Replaces the earlier values of the same variables. */
   effect(options: InsetsStyleOptions = {}): void {
     const { css_var_prefix: prefix, css_var_name: name, layer } = options;
     const id = prefix ? `${prefix}<<prefix` : name ? `${name}<<name` : 'default';

@@ -32,7 +32,7 @@ export class AddressCheck {
     return this.found().get(keyOf(shown)) === false;
   }
 
-  /** Whether the check has found nothing wrong with the address. */
+  /** Whether the address has been checked, and nothing was found wrong with it. */
   isOwn(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === true;
   }

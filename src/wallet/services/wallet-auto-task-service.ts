@@ -22,8 +22,8 @@ interface Task {
 }
 
 /**
- * Sends waiting transactions to the wallet server again, so that no payment gets lost on its way. The signed bytes are
- * the same, so nothing is paid twice.
+ * Sends the transactions again that the wallet server lists as waiting, in case they got lost on their way from there
+ * to the chain. The signed bytes are the same, so nothing is paid twice.
  */
 @Injectable({ providedIn: 'root' })
 export class WalletAutoTaskService {

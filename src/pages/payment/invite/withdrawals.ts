@@ -35,7 +35,8 @@ const LONGEST_WAY_MS = 60_000;
 
 /**
  * Withdraws rewards. If the operator does not answer, `getWithdrawable` finds out the result before the next
- * withdrawal. This service exists longer than the form, whose sheet closes before the operator answers.
+ * withdrawal, unless the app has been restarted since. This service exists longer than the form, whose sheet closes
+ * before the operator answers.
  */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {

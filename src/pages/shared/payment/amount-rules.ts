@@ -17,7 +17,7 @@ export interface Funds {
   readonly fee: PaymentFee;
 }
 
-/** The highest amount that can be paid. If the main asset is paid, its balance must also cover the fee. */
+/** The highest amount that the paid asset's balance allows. If that is the main asset, it must also cover the fee. */
 export function spendable({ balance, isToken, fee }: Funds): bigint {
   const left = isToken ? balance : balance - fee.units();
   return left > 0n ? left : 0n;

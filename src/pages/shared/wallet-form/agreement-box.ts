@@ -45,7 +45,7 @@ export class AgreementBoxComponent extends ComponentBase {
   }
 
   protected toUserAgreement(tap: Event): void {
-    tap.preventDefault(); // a tap on the link must not change the checkbox
+    tap.preventDefault(); // the browser itself would restart the app at the link's address
     void this.nav.routeTo('wallet/mnemonic/user-agreement');
   }
 }

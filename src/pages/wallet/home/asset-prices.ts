@@ -25,7 +25,7 @@ export class AssetPrices {
   /** How many coins of an asset cost one dollar, not how many smallest units. */
   private readonly market = signal<Readonly<Record<string, OperatorFraction>>>({});
 
-  /** Shows the prices of the stored pools, then the current ones. */
+  /** Reads the stored pools, then loads the current ones. Their prices only count for assets without a market price. */
   async refreshPools(): Promise<void> {
     await this.readPools();
     for (const pool of await this.paymentServer.getLiquidityPoolListRemote()) {
