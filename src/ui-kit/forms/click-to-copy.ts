@@ -16,7 +16,7 @@ export const COPY_MESSAGE = new InjectionToken('copy-message', {
 @Directive({ selector: '[wClickToCopy]', host: { '(click)': 'copy()' } })
 export class ClickToCopyDirective extends DirectiveBase {
   readonly wClickToCopy = input<unknown>();
-  /** Whether the text is removed from the clipboard after a while. */
+  /** Whether the text is a secret, which the app later tries to remove from the clipboard. */
   readonly isSecret = input(false, { transform: booleanAttribute });
   readonly copySuccessMsg = input<string>();
   readonly copyErrorMsg = input<string>();
