@@ -37,7 +37,7 @@ export interface CertificateTransferArgs extends Secrets {
 
 export interface ChainBuildArgs extends Secrets {
   fee?: string;
-  /** For how many blocks the transaction is valid. */
+  /** For how many blocks the transaction is valid, within the chain's limits: on home chains, at least two rounds. */
   validityHeight?: number;
   recipientId?: string;
   /** The id of the accepted offer, if several things were offered. */

@@ -146,7 +146,7 @@ function textIn(input: Input, prop: 'pattern' | 'calc'): string {
 
 /**
  * Estimates the size of the pattern after its expansion: "a{1000}" becomes a thousand letters. A Unicode class such as
- * "\pL" counts as 20 letters, because it has hundreds of ranges.
+ * "\pL" adds 20 letters, because it has hundreds of ranges, but "\pL{1000}" adds them only once.
  */
 function writtenOut(pattern: string): number {
   const classes = pattern.split(/\\p/i).length - 1;
