@@ -77,7 +77,8 @@ export const isNamedTruly = (chain: string, contract: string, name: string): boo
 
 /**
  * Returns the name of the asset for which users could mistake an unknown token: its chain's main asset or a known token
- * there. Otherwise, returns the token's normalised name if it has characters beyond ASCII and letters that look Latin.
+ * there. Otherwise, returns the token's normalised name if it has characters beyond ASCII, and letters of the Latin
+ * alphabet or of a similar one, such as Cyrillic.
  */
 export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
   if (knownToken(chain, contract)) return undefined;

@@ -60,7 +60,7 @@ export const holdingKinds: Readonly<Partial<Record<PARENT_ASSET_TYPE, HoldingKin
   },
 };
 
-/** Only entities are taxed. A tax on another item has no effect. */
+/** Only entities are taxed. Some old blocks name a tax for other items, too, which has no effect. */
 export function taxOf({ parentAssetType, taxInformation }: Item): Tax | undefined {
   return parentAssetType === PARENT_ASSET_TYPE.ENTITY ? taxInformation : undefined;
 }
