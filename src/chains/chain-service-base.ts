@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import { isRecent } from '#toolkit/is-recent';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import type { AddressKey, SentPayment } from '#wallet/stores/wallet-records';
@@ -128,8 +129,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     ask: () => Promise<IntegerLike>,
   ): Promise<string> {
     const known = this.balances.get(address);
-    // The clock may have been set back since.
-    if (known && !force && Math.abs(Date.now() - known.time) <= BALANCE_MS) return known.balance;
+    if (known && !force && isRecent(known.time, BALANCE_MS)) return known.balance;
     const balance = String(toBigInt(await ask()));
     this.balances.set(address, { balance, time: Date.now() });
     return balance;

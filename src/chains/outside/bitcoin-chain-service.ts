@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
 import { fromBaseUnits, toBaseUnits } from '#toolkit/exact-numbers';
+import { isRecent } from '#toolkit/is-recent';
 import {
   createBitcoinPsbt,
   getBitcoinAddressFromPrivateKey,
@@ -43,7 +44,10 @@ export interface BitcoinHistoryEntry {
 }
 
 interface BitcoinEnd {
-  /** Missing for some outputs that are no payment. For others, the indexer names their kind, such as "OP_RETURN (…)". */
+  /**
+   * The addresses of an input or output. Missing for some outputs that are no payment. For others, the indexer names
+   * their kind, such as "OP_RETURN (…)".
+   */
   readonly addresses?: readonly string[] | null;
   /** False if `addresses` contains no address. */
   readonly isAddress?: boolean;
@@ -164,12 +168,12 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 
   private async currentFeeRate(): Promise<string> {
-    const isFresh = this.feeRate && Math.abs(Date.now() - this.feeRate.time) < FEE_RATE_MS;
+    const isFresh = this.feeRate && isRecent(this.feeRate.time, FEE_RATE_MS);
     if (!isFresh) this.feeRate = { rate: await this.getFeeRate(), time: Date.now() };
     return this.feeRate!.rate;
   }
 
-  /** In satoshi per virtual byte. At least 1, because many nodes refuse transactions with less. */
+  /** The fee rate in satoshi per virtual byte: at least 1, because many nodes refuse transactions with less. */
   async getFeeRate(): Promise<string> {
     const estimate = await this.ask<string>('get1000bFeeRateBtc', { blockHeight: FEE_TARGET_BLOCKS });
     const per1000Bytes = toBaseUnits(String(estimate), this.config.decimals);

@@ -1,6 +1,7 @@
 import { InjectionToken } from '@angular/core';
 import { internalChains } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
+import { isRecent } from '#toolkit/is-recent';
 
 /** "once" keeps an answer until the app closes, "time" for half a minute, the interval at which balances are polled. */
 type CacheKind = 'once' | 'time';
@@ -55,8 +56,7 @@ export class FetchCacheTools {
   read(request: CacheableRequest): { readonly payload: unknown } | undefined {
     const answer = this.answers.get(keyOf(request));
     if (!answer) return undefined;
-    // The clock may have been set back since.
-    const isFresh = answer.kind === 'once' || Math.abs(Date.now() - answer.time) < KEPT_MS;
+    const isFresh = answer.kind === 'once' || isRecent(answer.time, KEPT_MS);
     return isFresh ? { payload: structuredClone(answer.payload) } : undefined;
   }
 

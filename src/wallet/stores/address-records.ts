@@ -15,7 +15,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     private readonly table: Table<Info>,
     private readonly protection: RecordProtection,
     /** Resolves after the upgrade of the store's tables. Everything but a deletion waits for it. */
-    private readonly upgraded: Promise<void>,
+    private readonly upgraded = Promise.resolve(),
   ) {}
 
   /** Stores an address. Replaces an existing record, but never its private key. */

@@ -72,7 +72,7 @@ export class MainWalletStorage {
     return this.mainWallets.put(info.mainWalletId, await this.protection.protect(info));
   }
 
-  private readonly records = new AddressRecords(this.addresses, this.protection, Promise.resolve());
+  private readonly records = new AddressRecords(this.addresses, this.protection);
   readonly saveChainAddressInfo = this.records.saveChainAddressInfo;
   readonly updateChainAddressInfo = this.records.updateChainAddressInfo;
   readonly getChainAddressInfo = this.records.getChainAddressInfo;

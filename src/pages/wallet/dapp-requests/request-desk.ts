@@ -9,6 +9,7 @@ import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { VersionUpgradeService } from '#shell/services/version-upgrade';
 import { WALLET_AUTHORIZE_PATH } from '#tessel/request-paths';
 import { PromiseOut, sleep } from '#toolkit/deferred';
+import { isRecent } from '#toolkit/is-recent';
 import { WalletService } from '#wallet/services/wallet-service';
 import { describeCaller, type CallerInfo } from './caller-app';
 import { SignatureJobs } from './signature-jobs';
@@ -127,9 +128,7 @@ export class RequestDesk {
   private isSilenced(app?: string): boolean {
     const times = this.refusals.get(app) ?? [];
     const last = times.at(-1)!;
-    return (
-      times.length === MOST_REFUSALS && last - times[0]! < MINUTE && Math.abs(Date.now() - last) < MINUTE
-    );
+    return times.length === MOST_REFUSALS && last - times[0]! < MINUTE && isRecent(last, MINUTE);
   }
 
   /**

@@ -23,6 +23,7 @@ import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight, whenIdle } from '#shell/framework/pacing';
+import { isRecent } from '#toolkit/is-recent';
 import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -177,8 +178,7 @@ export class HomePage extends PageBase {
   private readonly freezeChecks = new Map<string, number>();
 
   private async checkAddressHasFreezed({ addressKey, chain, address }: ActiveWallet): Promise<void> {
-    // The clock may have been set back since.
-    const isFresh = Math.abs(Date.now() - (this.freezeChecks.get(addressKey) ?? -Infinity)) < FREEZE_CHECK_MS;
+    const isFresh = isRecent(this.freezeChecks.get(addressKey) ?? -Infinity, FREEZE_CHECK_MS);
     if (isFresh || !isInternalChain(chain)) return;
     this.freezeChecks.set(addressKey, Date.now());
     try {
