@@ -52,7 +52,7 @@ export default tseslint.config(
       // Selectors have several prefixes, mostly by owner: w- wallet, ky- operator services, vo- and common- kit.
       '@angular-eslint/component-selector': 'off',
       '@angular-eslint/directive-selector': 'off',
-      // Otherwise, the classes in `bases.ts` would have to name an Angular interface for each lifecycle hook.
+      // This rule would demand that the classes in `bases.ts` name an Angular interface for each lifecycle hook.
       '@angular-eslint/use-lifecycle-interface': 'off',
       '@angular-eslint/no-input-rename': 'off',
       '@angular-eslint/no-output-rename': 'off',

@@ -28,7 +28,7 @@ function notebook(page: Page) {
   return { faults, note };
 }
 
-/** For some pages, the selector of a button that opens a sheet or a dialog. */
+/** The selector of a button that opens a sheet or a dialog, for some pages. */
 const OPENERS: Record<string, string> = {
   'wallet/tabs': 'w-home-page header button >> nth=0',
   'wallet/home-create-wallet': 'w-mnemonic-choice button >> nth=1',

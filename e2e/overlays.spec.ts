@@ -243,7 +243,7 @@ test.describe('the version check', () => {
     await page.route('**/ravelin-2.apk', (route) => route.fulfill({ body }));
     const info = { version: '2', force: true, fileUrl, sha256 };
 
-    // Whatever a forged file says, the button leads to the app's own site.
+    // The button leads to the app's own site, although the version file names another one: that file is not signed.
     const site = page.context().waitForEvent('page');
     await publish(page, { ...info, officialUrl: 'https://elsewhere.example' });
     await open(page, 'Version');

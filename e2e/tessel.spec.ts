@@ -103,7 +103,7 @@ test('another app asks for addresses and signatures, and the chains accept what 
 
   // Ask for addresses. A forged one must not be among them.
   await replaceAddress(page, 'chainWallet', 'Binance-0', [], `0x${'12'.repeat(20)}`);
-  // Nor must the app get a forged public key.
+  // The other app must not get a forged public key, either.
   await inDatabase(page, 'wallet-idb', async (database) => {
     for (const key of await database.getAllKeys('chainAddress')) {
       const stored = await database.get('chainAddress', key);

@@ -93,7 +93,7 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await page.goBack();
   await page.goBack();
 
-  // So does the quiz with the same words, also if a dialog covers it. Test builds open one.
+  // The quiz with the same words closes, too, even if a dialog covers it. Test builds open one.
   await openPhrase(page);
   const quiz = page.locator('w-mnemonic-confirm-backup-page');
   await expect(async () => {

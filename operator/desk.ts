@@ -35,7 +35,7 @@ export function deskRoutes(
   ];
 }
 
-/** With 'add', the operator's blocks leave out an address's transactions. 'delete' lets them in again. */
+/** Keeps an address's transactions out of the operator's blocks ('add'), or lets them in again ('delete'). */
 const holdBack =
   (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
   ({ address }: { readonly address: string }) => {

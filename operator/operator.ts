@@ -131,7 +131,7 @@ export interface Operator {
 
 type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
-/** For some of the routes that read balances, lets the faucet give coins to the address first. */
+/** Makes some of the routes that read balances let the faucet give coins to the address first. */
 function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {

@@ -143,7 +143,7 @@ function checkNoHostCode(outputs: Outputs): void {
 }
 
 async function checkFirstPage(folder: string): Promise<void> {
-  // Without the digests of all files: they add more than 10 kB, even if the first page has little code.
+  // Leaves out the digests of all files: they add more than 10 kB, even if the first page has little code.
   const page = (await readFile(`${folder}/index.html`, 'utf8')).replace(DIGESTS, '');
   const files = new Set([...page.matchAll(/(?:src|href)="([\w-]+\.(?:js|css))"/g)].map((match) => match[1]));
   const parts = await Promise.all([...files].map((file) => readFile(join(folder, file))));

@@ -23,7 +23,7 @@ const sets = {
   ph: loadSet('ph'),
   /** Well-known coins: a white sign on a disc. */
   coin: loadSet('cryptocurrency-color'),
-  /** For the signs of coins that are missing in the icon set `coin`. */
+  /** Signs of coins that are missing in the icon set `coin`. */
   token: loadSet('token'),
 };
 

@@ -25,9 +25,9 @@ interface StoredTransaction {
 const GIFT = [60_000_000n, 40_000_000n];
 /** The fee that the indexer recommends: BTC for 1000 bytes. */
 const FEE_ESTIMATE = '0.00003000';
-/** In satoshi for each virtual byte. Transactions that pay less are refused. */
+/** The lowest fee that the chain accepts, in satoshi per virtual byte. */
 const LEAST_FEE_RATE = 1;
-/** In satoshi. Smaller outputs are refused as dust. */
+/** The smallest output that the chain accepts, in satoshi. Smaller ones are refused as dust. */
 const LEAST_OUTPUT = 294n;
 
 /**

@@ -19,7 +19,7 @@ const SCHEMA = [
   `CREATE TRIGGER IF NOT EXISTS node_blob_deleted AFTER DELETE ON node_blob
     BEGIN DELETE FROM node_blob_chunk WHERE blob = old.id; END`,
 ];
-/** For each blob, the transactions that name it, if they wait or are in a block. */
+/** The transactions that name each blob, if they wait or are in a block. */
 const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
   WITHOUT ROWID`;
 

@@ -68,7 +68,7 @@ export function blockGetter(
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Not with `bookings.move`, because nobody needs notes about rewards.
+  // Changes the state without `bookings.move`, because nobody needs notes about rewards.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {

@@ -198,7 +198,7 @@ export class BlockLoop {
     };
   }
 
-  // What a block says about its round
+  // The `asset` of a block: hashes, and at the end of a round also its figures and the next forgers
 
   private async assetOf(block: BlockModel, figures: RoundFigures | undefined): Promise<object> {
     const { accountGetterHelper, blockGetterHelper, transactionGetterHelper } = this.host;

@@ -87,8 +87,8 @@ export class ChainNode implements ChainSteps {
   private readonly passage: TransactionPassage;
   private readonly generator: GenerateBlockCore;
   /**
-   * Set if the rules for the next height could not be loaded. The node then accepts no more blocks: with wrong rules it
-   * could leave its peers' chain.
+   * The error if the rules for the next height could not be loaded. The node then accepts no more blocks: with wrong
+   * rules it could leave its peers' chain.
    */
   private failure: unknown;
   private lastTurn: Promise<unknown> = Promise.resolve();

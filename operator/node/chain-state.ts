@@ -100,7 +100,8 @@ export interface Vote {
 
 const holdings: Column<Holdings> = {
   type: 'TEXT',
-  // Sorted, because the order in a map depends on refused transactions, which only some nodes have tried.
+  // Writes the assets in sorted order: their order in the map depends on refused transactions, which only some nodes
+  // have tried.
   write(assets) {
     let written = '';
     for (const key of [...assets.keys()].sort()) written += `${written && ' '}${key} ${assets.get(key)}`;

@@ -26,7 +26,7 @@ export class Elections {
     const { producedBlocks } = account;
     const turns = producedBlocks + account.missedBlocks;
     const { delegates } = this.bookings.config.generation;
-    // Calculated only once, because a sort reads the rank of each account again and again.
+    // Calculates the votes only once, because a sort reads the rank of each account again and again.
     const vote = once(() => this.votesFor(address, round));
     const equityInfo = () => ({ round: this.bookings.round - 1, equity: String(this.equityLeft(address)) });
     const forgeEntities = once(() => (owners ?? this.entitiesOf('forge')).get(address) ?? 0);

@@ -16,7 +16,7 @@ type BookingsOf<Name extends ApplyEventName> = { readonly [N in Name]: Booking<N
 
 export const RELEASED = { status: 0, frozenId: undefined, frozenUntil: undefined };
 
-/** For events that do not change the state: they serve checks or statistics, or announce another transaction. */
+/** Handles events that do not change the state: they serve checks or statistics, or announce another transaction. */
 const nothing = (): void => undefined;
 
 const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {

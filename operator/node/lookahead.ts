@@ -20,7 +20,8 @@ export class Lookahead {
   /** Applies the waiting transactions, except those that no block can include at the moment. */
   async reach(): Promise<void> {
     if (this.isReached) return;
-    // Set first: after a failure, for example of the disk, another call must not apply the same transactions again.
+    // Sets this first: after a failure, for example of the disk, another call must not apply the same transactions
+    // again.
     this.isReached = true;
     const noteRefusal = this.pool.refusalListener();
     for (const transaction of this.pool.values()) {

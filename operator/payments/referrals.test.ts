@@ -67,7 +67,7 @@ test('a mint rewards both inviters once, and they can withdraw no more than that
   await withdraw(second, '2000000000', failing);
   await operator.pass(2);
   expect(await bonusOf(second)).toMatchObject({ withdrawable: '2000000000' });
-  // But it counts if the payout arrives after all.
+  // The amount counts as withdrawn if the payout arrives after all.
   const chain = operator.chain('RAVELIN');
   const errors = vi.spyOn(console, 'error').mockReturnValue();
   const broken = vi.spyOn(chain, 'broadcast').mockRejectedValueOnce(new Error('The line is broken'));

@@ -139,7 +139,7 @@ const { DAPP, LOCATION_NAME, ENTITY, CERTIFICATE } = PARENT_ASSET_TYPE;
 const carries = (carried: readonly (TransactionJson | undefined)[], chain: string): Movement[] =>
   carried.flatMap((inner) => (inner ? [...movementsOf(inner, chain), feeOf(inner)] : []));
 
-/** What each type of transaction moves besides its fee. */
+/** The movements that each type of transaction causes, besides its fee. */
 const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<Key>> } = {
   TRANSFER_ASSET: passes,
   TRANSFER_ANY: (record, body) => [...passes(record, body), ...taxed(record, body, body.senderId)],
@@ -218,7 +218,7 @@ const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<K
   MACRO: nothing,
 };
 
-/** What a certificate takes to another chain: the main asset of the chain that it comes from. */
+/** The amount that a certificate moves to another chain, in the main asset of the chain that it comes from. */
 function migrated({ migrateCertificate }: RecordOf<'EMIGRATE_ASSET'>): Movement {
   const { body } = JSON.parse(migrateCertificate) as MigrateCertificate;
   const [, parentAssetType, assetType] = body.assetId.split('/');

@@ -168,7 +168,7 @@ export interface CreatedTransaction<Transaction = unknown> {
 }
 
 /**
- * What the app knows about a signed transaction:
+ * The state of a signed transaction, as far as the app knows it:
  * - "taken": the server has accepted it, or the chain shows it.
  * - "handedOver": another app has received it, and may send it.
  * - "ordered": like "taken", for the payment of an order. The operator may send it to the chain later.
@@ -281,7 +281,7 @@ export interface TokenPage {
 export interface TokenEntry {
   readonly assetType: string;
   readonly decimals: number;
-  /** May be empty, for example for assets whose icons are part of the app. */
+  /** The address of the logo. It may be empty, for example for assets whose icons are part of the app. */
   readonly logoUrl: string;
   /** The address of the issuer or contract. */
   readonly applyAddress?: string;

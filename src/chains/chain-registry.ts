@@ -85,7 +85,7 @@ export interface StoredAddress extends ChainAddressInfo {
   readonly purpose?: number;
 }
 
-/** Where a registry stores its wallets and addresses, and the details of tokens. */
+/** The stores of a registry: for its wallets and addresses, and for the details of tokens. */
 export interface RegistryStores {
   readonly wallets: {
     readonly expansionTools: WalletDataStorageExpansionTools;

@@ -6,7 +6,7 @@ import type { DeliveryState, EarlierPayment } from './chain-contract';
 
 /** How many milliseconds a healthy server may take to show a payment in its history. */
 const LATE_MS = 5000;
-/** For how many milliseconds the app expects that a refused payment may still be carried out. */
+/** Milliseconds during which the app expects that a refused payment may still be carried out. */
 const DOUBT_MS = 24 * 3_600_000;
 /** How many payments are remembered for each address. */
 const MOST_PAYMENTS = 50;

@@ -73,7 +73,7 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     '+ 3 ZUSK',
     '',
   ],
-  // Of two signatures, only the second one releases the amount.
+  // The receiver gets the amount with the last signature. If two are needed, the record doesn't tell which one this is.
   ...[1, 2].map((numberOfSignFor): [string, object, string, string] => [
     'AST-07',
     {

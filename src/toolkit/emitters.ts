@@ -8,7 +8,7 @@ export interface HandlerOptions {
   readonly once?: boolean;
 }
 
-/** What `clear` leaves alone. By default, it removes all handlers and rejects the promises that still wait. */
+/** Exceptions for `clear`, which by default removes all handlers and rejects the promises that still wait. */
 export interface ClearOptions {
   /** Keeps the handlers of `onError`. */
   readonly ignoreCustomErrorHanlder?: boolean;
@@ -172,7 +172,7 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   }
 }
 
-/** For the trace, names a registration after the call stack that made it, unless it has a name. */
+/** Names a registration after the call stack that made it, unless it has a name. The trace shows these names. */
 function named(options: HandlerOptions): HandlerOptions {
   return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
 }

@@ -117,7 +117,7 @@ export function exceptionFactory(
 ): ExceptionKinds {
   const context = { PLATFORM, CHANNEL, BUSINESS, MODULE, FILE, ERROR_CODE_MAP };
   const getException = <Kind extends typeof Exception>(kind: Kind) =>
-    // Defined, not assigned: a class can't assign members that its frozen parent has.
+    // Defines the members instead of assigning them: a class can't assign members that its frozen parent has.
     Object.freeze(Object.defineProperties(kind, Object.getOwnPropertyDescriptors(context)));
   const kinds = {} as Record<KindName, typeof Exception>;
   kinds.Exception = getException(class extends Exception {});

@@ -268,7 +268,7 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     instance.ovOnInit?.();
     readProperties(instance, 'propertiesOnInit');
   } catch (error) {
-    // Otherwise the next call would return a module that could not be initialised.
+    // Removes the instance: otherwise, the next call would return a module that could not be initialised.
     if (singleton) singleton.instance = undefined;
     store.delete(target);
     for (const group of groups) store.groupDelete(group, instance);

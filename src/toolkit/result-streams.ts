@@ -32,7 +32,10 @@ export class OrderedResultList<T>
   private _reason?: unknown;
   private _requestProcess = 0;
   private whole?: PromiseOut<T[]>;
-  /** Settled and replaced at each change: readers await it, then check again whether their item is there. */
+  /**
+   * A promise that is settled and replaced at each change. Readers await it, then check again whether their item is
+   * there.
+   */
   private change = new PromiseOut();
 
   get is_done(): boolean {

@@ -28,7 +28,7 @@ const cheapPhone: BrowserContextOptions = {
 };
 
 await buildSite('test', `${DATA}/site`);
-// In a separate process, so that the operator's work doesn't delay the measuring.
+// Runs the operator in a separate process, so that its work doesn't delay the measuring.
 const operator = spawn(
   process.execPath,
   [

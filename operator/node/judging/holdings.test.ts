@@ -71,7 +71,7 @@ function names({ chain: { source } }: Story): readonly Step[] {
       by: 'bob',
       as: 'constructor',
       record: { ...name, operationType: 0, addRecord: { recordType: 0, recordValue: 'constructor' } },
-      // Would fit, if the name had no other record.
+      // This record would fit if the name had no other one.
       wrong: [[{ addRecord: { recordValue: 'x'.repeat(9960) } }, 'records in locationName is over length']],
       again: 'record value already exist',
     },

@@ -53,7 +53,7 @@ export class ChainArchive {
     const found: TransactionInBlock[] = [];
     let searched = 0;
     let matched = 0;
-    // Without the type, which has no index: for a rare type, SQLite would read the whole chain.
+    // Leaves out the type, which has no index: for a rare type, SQLite would read the whole chain.
     const conditions = { minHeight, maxHeight, sender, recipient, address };
     const options = { isReversed: sort.tIndex === -1, limit: MOST_SEARCHED + 1 };
     for (const { record } of blocks.search(conditions, options)) {

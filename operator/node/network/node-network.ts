@@ -224,7 +224,7 @@ export class NodeNetwork {
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
 
-  /** Until the node stops, makes a block in each slot whose block it can sign, except while it catches up. */
+  /** Makes a block in each slot whose block this node can sign, until the node stops. Pauses while it catches up. */
   async forge(forgers: Forgers): Promise<void> {
     const { time } = this.node.core;
     while (!this.isStopped) {

@@ -23,7 +23,7 @@ export interface BlockEmitterHooks {
   tIndexGetter?(record: TransactionInBlock): number;
   /** The next transaction's index, for a block without transactions. */
   startTindexGetter?(): number;
-  /** What the sender has left of the main asset once the transaction is applied. */
+  /** The sender's remaining amount of the main asset after the transaction. */
   assetPrealnumGetter?(record: TransactionInBlock): JsonOf<AssetPrealnumModel>;
 }
 

@@ -16,11 +16,11 @@ import { mismatch, verifierWording } from './wordings';
 
 /** Why a block is checked. */
 export enum BlockVerifyMode {
-  /** It came from a peer, or this node puts it back after removing it. */
+  /** The block came from a peer, or this node puts it back after removing it. */
   REPLAY = 'replay',
   /** The chain is being rebuilt from its own blocks, so the block exists already. */
   REBUILD = 'rebuild',
-  /** This node has made it. */
+  /** This node has made the block. */
   GENERATEBLOCK = 'generateBlock',
 }
 

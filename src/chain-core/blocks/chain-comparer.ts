@@ -91,7 +91,7 @@ export class ChainComparer {
     return slot;
   }
 
-  // What the assets of blocks say
+  // Checks of a block's `asset`: hashes, and the forgers of the next round
 
   async compareRoundHash(
     height: number,

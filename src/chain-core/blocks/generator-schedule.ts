@@ -15,7 +15,9 @@ const { ArgumentIllegalException } = moduleExceptions('BLOCK', 'BlockGeneratorCa
 type Place = Pick<BlockModel, 'timestamp' | 'height'>;
 
 export interface ScheduleOptions {
-  /** No slot is later. If undefined, `calcGenerateBlockDelegateGenerator` never ends. */
+  /**
+   * The end of the search: no later slot is returned. If undefined, `calcGenerateBlockDelegateGenerator` never ends.
+   */
   readonly toTimestamp?: number;
   readonly blockGetterHelper?: BlockGetterHelper;
   /** Starts with the window of `toTimestamp`, so only that window's missed slots are recorded. */

@@ -63,7 +63,8 @@ export class PatchInstaller extends WildcardEventEmitter<{ error: [failure: unkn
       const latest = new Map(patches.map(({ name, version }) => [name, version]));
       for (const patch of patches) await this.upgrade(patch, latest.get(patch.name)!);
     } catch (failure) {
-      // Also logged: the node may go on under the old rules, and without a listener nobody would know why it forks.
+      // Logs the failure, too: the node may go on under the old rules, and without a listener nobody would know why it
+      // forks.
       console.error('A change of the consensus rules could not be installed:', failure);
       this.emit('error', failure);
     }

@@ -122,7 +122,10 @@ export class ReplayBlockCore {
     return records;
   }
 
-  /** Of the transactions, the block's signature covers only these figures. So the transactions must match them. */
+  /**
+   * Compares the block's transactions, if it contains them, and its figures about them with those of the replay. The
+   * block's signature covers only the figures, not the transactions.
+   */
   private comparePayload(block: BlockModel, info: PayloadInfo, records: readonly Uint8Array[]): void {
     const section = payloadSection(block);
     // A block may come without its transactions, but not with different ones.

@@ -50,7 +50,7 @@ interface Countersigning {
 export interface MigrateChainBaseConfig extends MigrateChainInfo {
   readonly generatorPublicKey: string;
   /**
-   * These accounts are authorities of the chain, and so is the account that made its first block. A home chain has
+   * The accounts that are authorities of the chain, besides the one that made its first block. A home chain has
    * generators instead of delegates.
    */
   readonly genesisDelegates?: readonly string[];

@@ -9,7 +9,7 @@ import { shown, type DocumentSignature } from './signed-documents';
 export interface MigrateCertificate {
   readonly body: MigrateCertificateBody;
   signature: string;
-  /** Until the authority has signed, only the version or nothing. */
+  /** The authority's signature. Until it has signed, this contains only the version, or is missing. */
   fromAuthSignature?: string;
   toAuthSignature?: string;
 }

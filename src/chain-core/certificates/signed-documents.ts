@@ -43,7 +43,10 @@ function sign(document: object, { secretKey }: Keypair): string {
   return bytesToHex(detachedSign(bytesOf(document), secretKey));
 }
 
-/** Also returns false if the document can't be written as JSON, or if a key can't be read. */
+/**
+ * Whether the document has a valid signature of this key. Also false if the document can't be written as JSON, or if
+ * the key can't be read.
+ */
 function isSigned(document: object, signature = '', publicKey = ''): boolean {
   try {
     return detachedVerify(bytesOf(document), hexToBytes(signature), hexToBytes(publicKey));

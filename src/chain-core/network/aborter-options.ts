@@ -39,9 +39,9 @@ export interface AborterOptions<Context = never> {
   /** If true, the other options of this interface are ignored. */
   readonly disabledAborterOptions?: boolean;
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
-  /** In milliseconds. A request that has to queue gets this time after it was sent. */
+  /** How long to wait, in milliseconds. A request that has to queue gets this time after it was sent. */
   readonly timeout?: number | ((context: Context) => number);
-  /** In milliseconds since 1970, by the chain's clock. */
+  /** When to stop waiting, in milliseconds since 1970 by the chain's clock. */
   readonly deadlineTime?: number;
   readonly timeoutException?: Error | ((context: Context) => unknown);
   readonly rejected?: PromiseLike<unknown>;

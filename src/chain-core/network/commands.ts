@@ -26,8 +26,8 @@ interface Command {
   /** The event that the host answers. */
   readonly event: string;
   /**
-   * Emitted instead of `event` if the host listens to it. Its handler returns the whole encoded answer. Only requests
-   * with such an event can be answered with "busy" for being too frequent.
+   * The event that is emitted instead of `event` if the host listens to it. Its handler returns the whole encoded
+   * answer. Only requests with such an event can be answered with "busy" for being too frequent.
    */
   readonly binaryEvent?: string;
   /** The fields of the host's result that go into the answer. If the first one is missing, the answer is "busy". */

@@ -19,7 +19,7 @@ export enum ChannelResponseStatus {
 /** The envelope of every message between two nodes: a request, or the answer to the request with the same id. */
 export class ChainChannelMessage extends defineModel('ChainChannelMessage', {
   version: uint32(1),
-  /** 0 in a request whose sender waits for no answer. */
+  /** The number of the request, or 0 if its sender waits for no answer. */
   req_id: uint32(2),
   cmd: uint32(3),
   binary: bytes(4),

@@ -5,8 +5,8 @@ import { EasyMap } from '#toolkit/collections';
 export interface ResponseLimitConfig {
   readonly lockTimespan: number;
   /**
-   * By default, a request that comes while more than this time of the lock is left is refused. Later during the lock,
-   * it is answered with "busy", or served if its row in `commands` has no `binaryEvent`.
+   * The node refuses requests while more than this many milliseconds of the lock are left. Then, until the lock ends,
+   * it answers "busy", or serves requests whose row in `commands` has no `binaryEvent`. The host can decide otherwise.
    */
   readonly refuseTimespan: number;
 }
@@ -24,7 +24,10 @@ export enum RequestLimitStrategy {
   Refuse,
 }
 
-/** In milliseconds. Without this limit, a single answer could stop requests of its kind to the peer for weeks. */
+/**
+ * The longest lock that a peer can announce, in milliseconds. Without this limit, a single answer could stop requests
+ * of its kind to the peer for weeks.
+ */
 const LONGEST_LOCK = 30_000;
 
 /**
@@ -40,7 +43,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
     }));
   }
 
-  // What this node has announced
+  // Limits that this node has announced
 
   announce(answer: ChannelCommand, config: ResponseLimitConfig): void {
     Object.assign(this.forceGet(answer), { preResponseTime: this.now(), preResponseLimitConfig: config });
@@ -58,7 +61,7 @@ export class RequestLimits extends EasyMap<ChannelCommand, RequestLimitInfo> {
     return left > refuseTimespan ? RequestLimitStrategy.Refuse : RequestLimitStrategy.Busy;
   }
 
-  // What the peer has announced
+  // Limits that the peer has announced
 
   /** Notes the limit in a peer's answer. An answer without one ends the limit. */
   hear(request: ChannelCommand, { lockTimespan, refuseTimespan }: ResponseLimitConfig): void {

@@ -75,8 +75,8 @@ export function averageShare(amount: bigint, grabs: bigint): bigint {
 }
 
 /**
- * At most twice the average, or 1 if a gift has fewer units than grabs. A larger random share is folded back into this
- * range, which can give 0.
+ * A random share of a gift: at most twice the average, or 1 if a gift has fewer units than grabs. A larger random share
+ * is folded back into this range, which can give 0.
  */
 export function randomShare(amount: bigint, grabs: bigint, random: bigint): bigint {
   if (grabs === 1n) return amount;

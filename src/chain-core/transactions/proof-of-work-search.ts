@@ -53,7 +53,8 @@ export async function searchNonce(
       const signed = transaction.getBytes(false, true);
       transaction.signSignatureBuffer = detachedSign(signed, secondKeypair.secretKey);
     }
-    // Only now, because the second signature covers the first: both stay valid if a listener ends the search.
+    // Obeys the listener only after the second signature, which covers the first: if the listener ends the search, both
+    // are valid.
     obey(answer);
   } catch (reason) {
     if (!event) throw reason;

@@ -40,8 +40,8 @@ export interface TransactionBodyOptions {
    */
   readonly effectiveBlockHeight?: number;
   /**
-   * In seconds of chain time. Two payments with the same timestamp are one transaction only if all their other fields
-   * are the same, too, even the heights.
+   * The transaction's time, in seconds of chain time. Two payments with the same timestamp are one transaction only if
+   * all their other fields are the same, too, even the heights.
    */
   readonly timestamp?: number;
   /** `fromMagic` and `toMagic` are this chain by default. In a migration, one of them is another chain. */

@@ -115,7 +115,7 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Also checks the number of blobs. On Dunmore, doesn't check their size: the ledger does. The blobs of a carried
+   * Checks the number of blobs and, except on Dunmore, their size: there, the ledger checks it. The blobs of a carried
    * transaction count for the number, but for the size only when that transaction is checked.
    */
   verifyTransactionBlobSize(transaction: Transaction): void {
@@ -177,7 +177,7 @@ export class TransactionHelper extends TypeStrings {
     return (await this.getTpowHelper()).checkTransactionProfOfWork(signature, count, participation);
   }
 
-  /** Loaded at the first call, because the wallet makes no proofs of work. */
+  /** Loads the helper at the first call, because the wallet makes no proofs of work. */
   async getTpowHelper(): Promise<TpowDiffHelper> {
     const { TpowDiffHelper } = await import('#chain-core/model/proof-of-work/difficulty');
     return Resolve(TpowDiffHelper, this.modules);
@@ -186,7 +186,8 @@ export class TransactionHelper extends TypeStrings {
   // Fees: the rules are in `fees.ts`
 
   /**
-   * Too low for the two `…_MULTI_ALL` types, which must pay their size once for each entry of their lists.
+   * The minimum fee of a transaction. The result is too low for the two `…_MULTI_ALL` types, which must pay their size
+   * once for each entry of their lists.
    * @param byteLength the size of the signed transaction.
    */
   calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
@@ -204,7 +205,9 @@ export class TransactionHelper extends TypeStrings {
     return this.feeOf(count * this.config.maxTransactionSize, feePerByte);
   }
 
-  /** For types that pay their whole size for each entry of their lists. `count` is the number of entries. */
+  /**
+   * The minimum fee of types that pay their whole size for each entry of their lists. `count` is the number of entries.
+   */
   calcTransactionMinFeeByMulti(
     transaction: Transaction,
     count: number,
@@ -311,7 +314,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Heights
 
-  /** Nothing that the transaction froze can be released below this height. */
+  /** The first height at which anything that the transaction froze can be released. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
     const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
@@ -328,14 +331,14 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Where to look for an earlier transaction, such as the one that issued an entity: at all heights, because it can
-   * have any age.
+   * The heights at which to look for an earlier transaction, such as the one that issued an entity: all heights,
+   * because it can have any age.
    */
   calcTransactionQueryRange(height: number): HeightRange {
     return { start: 1, end: height };
   }
 
-  /** Where to look for an earlier copy of a transaction: never below its `applyBlockHeight`. */
+  /** The heights at which to look for an earlier copy of a transaction: none is below its `applyBlockHeight`. */
   calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight: number, height: number): HeightRange {
     return { start: applyBlockHeight, end: height };
   }

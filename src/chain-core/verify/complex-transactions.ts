@@ -104,7 +104,10 @@ export class ComplexTransactionLogicHelper {
     checkLimit('number', search.found.push(transaction) <= MOST_FOUND, MOST_FOUND);
   }
 
-  /** `PROMISE_RESOLVE` and `MACRO_CALL` contain at most a copy of what they release, so the host is asked. */
+  /**
+   * Returns the transactions that this one contains or releases. `PROMISE_RESOLVE` and `MACRO_CALL` contain at most a
+   * copy of what they release, so the host is asked.
+   */
   private async reachedBy(transaction: Transaction, search: Search): Promise<readonly Transaction[]> {
     const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
     if (key === 'MULTIPLE') return transaction.carried;
@@ -130,7 +133,7 @@ export class ComplexTransactionLogicHelper {
 interface Search {
   readonly skipsPromised: boolean;
   readonly found: Transaction[];
-  /** Those of `found` that macro calls made. */
+  /** The transactions in `found` that were made by macro calls. */
   readonly made: Set<Transaction>;
   released: number;
   releasedBytes: number;

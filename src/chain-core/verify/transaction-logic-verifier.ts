@@ -106,7 +106,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * Carried and promised transactions must pay their own fees.
+   * Checks the fee. Carried and promised transactions must pay their own fees.
    * @param feePerByte what the node asks, if more than its chain.
    */
   checkTrsFeeAndMiningMachineFeeAndWebFee(

@@ -17,7 +17,7 @@ import { chainTable } from '../vocabulary/chain-table';
 import { hasContent, OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 
-/** What a transfer moves: the main asset or a token. */
+/** The kind of a transfer: of the main asset or of a token. */
 export enum EXTERNAL_TRANS_KIND {
   GENERNAL = 1,
   CONTRACT,
@@ -29,7 +29,7 @@ export interface GasInfo {
   readonly generalGas: number;
 }
 
-/** What the server says about the next transaction of an address. Prices are in wei. */
+/** The server's data for the next transaction of an address. Prices are in wei. */
 export interface TransactionPrepInfo extends Partial<GasInfo> {
   readonly gasPrice: string | number;
   readonly txCount: string | number;
@@ -41,7 +41,7 @@ export type EvmPayment = Pick<
 >;
 
 interface PreparedTransfer extends TransactionPrepInfo {
-  /** For exactly this transfer, or the usual limit if the server names none. */
+  /** The gas limit for exactly this transfer, or the usual one if the server names none. */
   readonly gasLimit: number;
 }
 
@@ -56,7 +56,7 @@ const MAIN_NETWORKS: readonly number[] = [
   ...[10, 100, 137, 250, 324, 8453, 42161, 43114, 59144],
 ];
 
-/** In wei: one whole coin, far above the usual fees. */
+/** The highest fee that the app pays, in wei: one whole coin, far above the usual fees. */
 const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */

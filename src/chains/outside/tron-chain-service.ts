@@ -319,7 +319,10 @@ export interface TronReceipt {
   readonly receipt?: TronCosts;
 }
 
-/** What a transaction has used, and paid in sun for energy and bandwidth. A field that is 0 may be missing. */
+/**
+ * The bandwidth and energy that a transaction has used, and the sun that it has paid for them. A field that is 0 may be
+ * missing.
+ */
 export interface TronCosts {
   readonly energy_fee?: number;
   readonly energy_usage_total?: number;

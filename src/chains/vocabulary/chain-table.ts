@@ -31,8 +31,8 @@ interface ChainColumns {
   /** How most of the app's names for new wallets begin, if not with the main asset's symbol. */
   readonly walletName: string | null;
   /**
-   * For sorting: chains above 0 come before the others, but after `LEADING_CHAIN`. The wallet store also puts higher
-   * numbers first.
+   * The chain's rank in sorted lists: chains above 0 come before the others, but after `LEADING_CHAIN`. The wallet
+   * store also puts higher numbers first.
    */
   readonly priority: number;
   /** The registries that offer the chain: both, or only `ChainV2Service`. */

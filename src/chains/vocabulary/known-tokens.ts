@@ -61,7 +61,7 @@ export function isSameContract(chain: string, one = '', other = ''): boolean {
   return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
-/** For an EVM chain, the known contracts on all EVM chains, otherwise those on Tron. Nobody has keys for them. */
+/** The known contracts on Tron or, for an EVM chain, those on all EVM chains. Nobody has keys for them. */
 export const knownContracts = (chain: string): string[] =>
   knownTokens
     .filter((token) => isEvmChain(token.chain) === isEvmChain(chain))

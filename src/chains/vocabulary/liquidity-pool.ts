@@ -57,7 +57,7 @@ const ONE = toFraction(1n);
 
 // Exchanging one coin for the other
 
-/** What the pool pays out for an amount of the named coin; its fee is taken from that amount first. */
+/** The amount that the pool pays out for an amount of the named coin; its fee is taken from that amount first. */
 export function calculateGainByExchange(
   chainName: string,
   coinName: string,
@@ -70,7 +70,7 @@ export function calculateGainByExchange(
   return divideInteger(paid * other, own * denominator + paid, 'floor');
 }
 
-/** What must be paid in to receive an amount of the named coin. */
+/** The amount that must be paid in to receive an amount of the named coin. */
 export function calculateSpendByExchange(
   chainName: string,
   coinName: string,

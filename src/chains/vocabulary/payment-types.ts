@@ -92,7 +92,7 @@ export interface PaymentOrderRecord {
   // A recharge may credit several assets. The operator sends them as a list, by their symbols, or in both forms.
   readonly toTxInfoArray?: readonly OrderTxInfo[];
   readonly toTxInfos?: Readonly<Record<string, Pick<OrderTxInfo, 'chainName' | 'address' | 'txHash'>>>;
-  /** In the received asset, but always in units of 8 decimals. */
+  /** The fee of a redemption, in the received asset but always in units of 8 decimals. */
   readonly redemptionFee?: string;
 
   // How much one paid unit gives, and why the order failed

@@ -92,7 +92,7 @@ export class ApplicationLockPage extends PageBase {
 
   @PageBase.OnInit()
   protected async showLock(): Promise<void> {
-    // Not from this window's memory, because another window may have changed the lock.
+    // Reads the stored setting, because another window may have changed the lock.
     const { passwordLock = false, fingerprint = false } = (await this.walletStore.getPublicWalleter())!;
     this.lock = { passwordLock, fingerprint };
     const { isAvailable } = await this.injectorForceGet(NativeBiometricAdaptor).isAvailable();

@@ -75,8 +75,8 @@ export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(Router).parseUrl('wallet/wallet-sign-in' satisfies PageAddress);
 
 /**
- * For pages that only the app itself may open, for example after a password check: the browser's "forward" button does
- * not open them again. Returning to them from a later page does.
+ * Guards pages that only the app itself may open, for example after a password check: the browser's "forward" button
+ * does not open them again. Returning to them from a later page does.
  */
 export const openedByApp: CanActivateFn = () =>
   inject(NavController).direction === 'back' || inject(Router).currentNavigation()?.trigger === 'imperative';

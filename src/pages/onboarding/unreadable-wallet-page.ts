@@ -26,8 +26,8 @@ declare module '#shell/framework/navigation' {
 const FAILURES_TO_RESTORE = 3;
 
 /**
- * Shown if the device cannot read its wallet. To delete the wallet here, the user needs its phrase, unless its key is
- * known to be lost.
+ * The page that opens if the device cannot read its wallet. To delete the wallet here, the user needs its phrase,
+ * unless its key is known to be lost.
  */
 @Component({
   selector: 'w-unreadable-wallet-page',

@@ -40,7 +40,7 @@ export class WalletSignInPage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<true>();
 
   @PageBase.QueryParam('onlyPwd') protected onlyPwd?: string;
-  /** Set when the app was locked while it ran. After signing in, the user continues where they were. */
+  /** Whether the app was locked while it ran. After signing in, the user then continues where they were. */
   @PageBase.QueryParam('backgroundVerification') protected backgroundVerification?: string;
 
   @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });

@@ -65,7 +65,7 @@ export type BackupQuery = Partial<Record<Exclude<KeyOf<BackupRequest>, 'backUrl'
 
 type Purpose = 'firstWallet' | 'furtherWallet' | 'identityBackup' | 'walletBackup' | 'export';
 
-/** What the backup is for. This decides what happens once the phrase is confirmed. */
+/** The purpose of a backup. It decides what happens once the user has confirmed the phrase. */
 export function purposeOf(query: BackupQuery): Purpose {
   const { backUrl, backup, backupMain = 'true', notMainWalletKey, importType, chain } = query;
   if (!backUrl) return 'firstWallet';

@@ -88,7 +88,7 @@ export class SelectWalletService {
   }
 }
 
-/** For a route's `resolve`, which runs again whenever the user comes back from another page. */
+/** The wallets, for a route's `resolve`, which runs again whenever the user comes back from another page. */
 export const walletListResolveMap = { walletList: () => inject(SelectWalletService).getWalletListData() };
 
 export const isImported = (wallet: ActiveWallet): wallet is NotMainWallet => 'importPhrase' in wallet;

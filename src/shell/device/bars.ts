@@ -62,7 +62,10 @@ export const NavigationBarColor = { TRANSPARENT: '#00000000', WHITE: '#ffffff', 
 
 const navigationBar$ = new BehaviorSubject(NavigationBarColor.TRANSPARENT);
 
-/** Where the app draws under Android's navigation bar, the bar has the colour of a strip at the bottom of the page. */
+/**
+ * The colour of Android's navigation bar. Where the app draws under the bar, a strip at the bottom of the page has this
+ * colour.
+ */
 export const NavigationBarPlugin = {
   getNavigationBarColorChange$: async (): Promise<BehaviorSubject<string>> => navigationBar$,
   getNavigationBarColor: async (): Promise<string> => navigationBar$.value,

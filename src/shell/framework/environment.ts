@@ -75,7 +75,7 @@ function readSetting(key: string): string | null {
   return globalThis.localStorage?.getItem(key) ?? null;
 }
 
-/** For code without injection; everything else injects `Environment`. */
+/** The environment for code without injection. Everything else injects `Environment`. */
 export const environment = new AppEnvironment();
 
 export const Environment = new InjectionToken<AppEnvironment>('Environment', {

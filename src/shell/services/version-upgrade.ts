@@ -23,8 +23,8 @@ export interface LatestVersionInfo {
   /** The digest of the package, as hex. */
   readonly sha256?: string;
   /**
-   * Made by `tools/sign-version.ts`. Without it, the addresses above count only if they lead to the operator's own
-   * hosts.
+   * The signature from `tools/sign-version.ts`. Without it, the addresses above count only if they lead to the
+   * operator's own hosts.
    */
   readonly signature?: string;
 }

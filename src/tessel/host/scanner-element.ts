@@ -39,7 +39,7 @@ class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
   private processor?: BarcodeProcessor;
-  /** In degrees. A scan without a rotation, or with 0, keeps that of the last scan. */
+  /** The rotation of the picture in degrees. A scan without a rotation, or with 0, keeps that of the last scan. */
   private rotation = 0;
   /** Ends the running scan. */
   private scan?: AbortController;

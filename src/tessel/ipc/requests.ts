@@ -5,7 +5,7 @@ import { IpcDuplexChannel } from './duplex-channel';
 import type { Ipc } from './endpoint';
 import { IPC_MESSAGE_TYPE, IpcHeaders, IpcMessage, toIpcMethod, type IPC_METHOD } from './messages';
 
-/** In bytes. From this size on, a handler's `Blob` or `Response` travels as a stream, like one of unknown length. */
+/** The size in bytes from which a handler's `Blob` or `Response` travels as a stream, like one of unknown length. */
 const INLINE_LIMIT = 16_777_216;
 
 const UPGRADE_KEY = 'X-Tessel-Ipc-Upgrade-Key';

@@ -86,7 +86,10 @@ export class CommonPageComponent extends ComponentBase {
 
   private readonly heights = inject(CommonPageHeightCache);
   private readonly pageName = this.hostElement.parentElement?.localName ?? '*';
-  /** At first the last known height, so that the page usually has the right offsets when it is first drawn. */
+  /**
+   * The height of the header. It begins with the last known one, so that the page usually has the right offsets when it
+   * is first drawn.
+   */
   readonly headerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::header`));
   readonly footerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::footer`));
 

@@ -53,7 +53,7 @@ export class CommonPagesOutlet extends ComponentBase {
   private readonly statusBar = inject(StatusBarStyleStack);
   private readonly colors = inject(ColorService);
   private readonly title = inject(Title);
-  /** For each page, the last element in focus when the user left it. Fields are not remembered. */
+  /** The last element in focus on each page when the user left it. Fields are not remembered. */
   private readonly focused = new WeakMap<Element, HTMLElement>();
   /** The page that the user has left, but that is still on the screen. */
   private left?: PageBase;

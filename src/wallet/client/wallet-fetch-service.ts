@@ -5,7 +5,9 @@ import { multiplyFractions, parseDecimal, toFixedText } from '#toolkit/exact-num
 
 /** A payment was refused because its fee is too low. */
 export class FeeError extends FetchError {
-  /** About a fifth more than the fee that the server asks for, because the minimum may rise before the next attempt. */
+  /**
+   * A fee about a fifth above the one that the server asks for, because the minimum may rise before the next attempt.
+   */
   readonly minFee: string;
 
   constructor({ errorMessage, code, reply }: FetchError, leastFee: string) {

@@ -105,9 +105,15 @@ export interface SignedBitcoinTransfer {
   readonly txId: string;
 }
 
-/** In satoshi per virtual byte, far above the usual rates: a wrong estimate must not burn money. */
+/**
+ * The highest fee rate that the wallet pays, in satoshi per virtual byte. It is far above the usual rates: a wrong
+ * estimate must not burn money.
+ */
 const HIGHEST_FEE_RATE = 1_000n;
-/** In satoshi. Nodes don't pass on smaller payments to legacy addresses, and smaller change goes to the fee. */
+/**
+ * The smallest payment that the wallet makes, in satoshi: nodes don't pass on smaller ones to legacy addresses. Change
+ * below this amount goes to the fee.
+ */
 const DUST = 546n;
 
 /**

@@ -27,7 +27,7 @@ export class ActiveBalances {
   /** Replaced at each sign-out, so that results of earlier requests are not published. */
   private session = {};
   private shownAddressKey?: string;
-  /** Raised by each refresh and each sign-out, so that older refreshes are not repeated. */
+  /** The number of refreshes and sign-outs, so that only the latest refresh is repeated. */
   private questions = 0;
 
   constructor() {

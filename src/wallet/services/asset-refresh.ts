@@ -14,7 +14,7 @@ export interface ReportedAsset {
   readonly assetType: string;
   readonly amount: string;
   readonly icon?: string;
-  /** Outside chains only. May be 0 or missing if the server doesn't know the number. */
+  /** The decimals of an asset on an outside chain. They may be 0 or missing if the server doesn't know the number. */
   readonly decimals?: number | string;
   readonly contractAddress?: string;
 }

@@ -96,7 +96,9 @@ export class WalletService {
   /** Whether the last refresh of the active wallet's balances has failed, so that the page shows older ones. */
   readonly isOutdated = this.balances.isOutdated;
   private mainWalleter = new PromiseOut<PublishedWalleter>();
-  /** Replaced at each sign-out, so that a wallet that was read before is not published. */
+  /**
+   * Marks the time between two sign-outs, so that a wallet that was read before a sign-out is not published after it.
+   */
   private session = {};
   /** Imports that are running. */
   private readonly imports = new Set<Promise<string>>();
@@ -187,8 +189,8 @@ export class WalletService {
       created,
       addresses,
     );
-    // Only now: if another window has just created a wallet, that wallet's authorisations must stay. If they can't be
-    // stored, the next start or import signs them again.
+    // Stores the authorisations after the wallet: if another window has just created one, that wallet's authorisations
+    // must stay. If they can't be stored, the next start or import signs them again.
     const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
     await this.logged(this.authorisations.saveAuthorized(deviceId, authorisation));
     await this.upDateMainWalleter();

@@ -59,7 +59,7 @@ export interface ChainAddressInfo {
   addressKey: AddressKey;
   address: string;
   chain: CHAIN_NAME;
-  /** Empty, like `publicKey`, if the address was imported by private key. */
+  /** The phrase. It is empty, like `publicKey`, if the address was imported by private key. */
   mnemonic: string;
   privateKey: string;
   publicKey: string;

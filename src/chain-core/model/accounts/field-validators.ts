@@ -53,7 +53,7 @@ export class BaseHelper {
   readonly isValidBlockParticipation = this.isStringNumber;
   readonly isValidEquityRate = this.isStringNumber;
   readonly isFiniteBigInt: Check = (value) => (toWhole(value) ?? -1n) >= 0n;
-  /** For fractions {numerator, denominator} of whole numbers or their texts. */
+  /** The next two check fractions {numerator, denominator} of whole numbers or their texts. */
   readonly isPositiveBigFloatContainZero: Check = (value) => isFractionFrom(0n, value);
   readonly isPositiveBigFloatNotContainZero: Check = (value) => isFractionFrom(1n, value);
   readonly isValidRate = hasAll({

@@ -16,7 +16,7 @@ export interface GenesisBlock {
   readonly asset: { readonly genesisAsset: GenesisParameters };
 }
 
-/** What a consensus version changes about the genesis block. */
+/** The fields of the genesis block that a consensus version changes, with their new values. */
 export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
@@ -95,8 +95,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * Up to this height, a main net of the generation `dunmore` can have blocks with answers that don't match the gift or
-   * offer, and with taxes on anything. All other chains have -1.
+   * The last height at which a block may have answers that don't match the gift or offer, and taxes on anything: old
+   * blocks on main nets of the generation `dunmore` have them. On all other chains, this is -1.
    */
   get lastLaxHeight(): number {
     return this.generation.name === 'dunmore' && this.netType === NetType.MAINNET ? 509_000 : -1;

@@ -2,7 +2,7 @@ import { NODE_STATUS, PROGRESS_EVENT } from '../field-numbers';
 import { computed, enumeration, hidden, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel, type ModelClass } from '../wire/message-model';
 
-/** What a node is busy with. */
+/** The work that a node is doing. */
 export enum NodeStatus {
   REBUIDING = 1,
   PEER_SCANNING,

@@ -52,7 +52,7 @@ export class ImmigrateAssetModel extends defineModel('ImmigrateAssetModel', {
   migrateCertificate: text(1),
 }) {}
 
-// Only on the home chain: issuing more of an existing asset, and staking assets
+// Issuing more of an existing asset, and staking assets: only on the home chain
 
 export class IncreaseAssetModel extends defineModel('IncreaseAssetModel', {
   sourceChainName: text(INCREASE_ASSET.sourceChainName),

@@ -60,7 +60,7 @@ export class IssueEntityV1Model extends defineModel('IssueEntityV1Model', {
   sourceChainName: text(1),
   sourceChainMagic: text(2),
   entityId: text(3),
-  /** Paid when the entity is transferred, grabbed or exchanged, except in a special exchange. */
+  /** The tax that is paid when the entity is transferred, grabbed or exchanged, except in a special exchange. */
   taxAssetPrealnum: text(7),
   entityFactoryPossessor: text(4),
   entityFactory: message(5, IssueEntityFactoryModel),

@@ -34,8 +34,8 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     transaction: computed<TransactionJson>(),
   }) {
     /**
-     * Decoded at the first read, and read-only. Refuses a transaction of another type than the stated one. The stated
-     * type's class reads other fields, so this node could accept what all other nodes refuse.
+     * The transaction, decoded at the first read, and read-only. Throws if it has another type than the stated one:
+     * that type's class reads other fields, so this node could accept what all other nodes refuse.
      */
     get transaction(): Transaction {
       const { _trs_bytes: encoded, _trs_base_type: baseType } = this;

@@ -31,7 +31,9 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** Set for frequent kinds, which models read and write inline. Only lists and maps call their `read` and `write`. */
+  /**
+   * The name of a frequent kind, which models read and write inline. Only lists and maps call its `read` and `write`.
+   */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;

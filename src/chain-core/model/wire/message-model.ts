@@ -17,7 +17,7 @@ const writer = new WireWriter();
 
 /** The base of all models: messages with a binary and a JSON form. `defineModel` adds the fields. */
 export class MessageModel {
-  /** For error messages: builds shorten the names of the classes. */
+  /** The model's name in error messages: builds shorten the names of the classes. */
   static readonly modelName: string = 'MessageModel';
   static readonly fields: Fields = {};
 
@@ -224,7 +224,7 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
   const layout = layoutOf(modelName, fields);
   Object.defineProperty(prototype, 'layout', { value: layout });
   for (const { name, key } of inherited) {
-    // Otherwise, the base's accessor of a missing field could read the value of another field.
+    // Hides the accessors of the base's fields that are missing here: they could read the value of another field.
     if (name in fields) continue;
     for (const lost of new Set([name, key])) Object.defineProperty(prototype, lost, { value: undefined });
   }

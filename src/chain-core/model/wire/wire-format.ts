@@ -218,7 +218,7 @@ export class WireReader {
       if (i === length) return recent;
     }
     const text = decodeShort(source, position, end);
-    // Only texts with one byte per character: a cached "Óé" would also match the invalid UTF-8 bytes d3 e9.
+    // Caches only texts with one byte per character: a cached "Óé" would also match the invalid UTF-8 bytes d3 e9.
     if (text.length === length) recentTexts[slot] = text;
     return text;
   }

@@ -256,9 +256,9 @@ function hasOwn(record: unknown, key: string): record is Record<string, unknown>
 }
 
 /**
- * Strangers write the patterns. The built-in engine would need years for some of them, this one never does. Returns
- * undefined for an invalid pattern, and for one that contains a text like "(?i", even if escaped: ignoring the case
- * would make the result depend on the machine's Unicode version.
+ * Compiles a pattern that a stranger has written. The built-in engine would need years for some patterns, this one
+ * never does. Returns undefined for an invalid pattern, and for one that contains a text like "(?i", even if escaped:
+ * ignoring the case would make the result depend on the machine's Unicode version.
  */
 async function compile(pattern: string): Promise<RE2JS | undefined> {
   if (/\(\?[a-z-]*i/i.test(pattern)) return undefined;

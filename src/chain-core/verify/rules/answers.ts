@@ -112,7 +112,7 @@ function memberOf(record: unknown, name: string): unknown {
   return (record as Record<string, unknown>)[name];
 }
 
-// Who may answer
+// Limits on who may answer
 
 /** If there are keys, the answer must have a proof for one of them. The proof's signature was checked with the body. */
 export function checkKeyOfProof(

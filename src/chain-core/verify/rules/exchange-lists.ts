@@ -103,8 +103,8 @@ function checkPriceOfSome(
 }
 
 /**
- * For acceptances that take everything that is offered, and pay everything that is wanted. Senders who take back their
- * own offer pay no price.
+ * Checks an acceptance that takes everything that is offered, and pays everything that is wanted. Senders who take back
+ * their own offer pay no price.
  */
 export function matchMultiAll(
   judgment: Judgment,

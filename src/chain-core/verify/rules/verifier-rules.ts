@@ -33,8 +33,8 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
 }
 
 /**
- * The checks of `TransactionLogicVerifierBase.judge`, in the order of each generation: callers see the first refusal.
- * Those that `VerifierRules` lacks are the same for every type.
+ * The order in which `TransactionLogicVerifierBase.judge` runs its checks. It matters, because callers see the first
+ * refusal. Checks that are no members of `VerifierRules` are the same for every type.
  */
 const order = {
   general: ['entryFees', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],

@@ -15,8 +15,8 @@ declare module '#shell/framework/navigation' {
 }
 
 /**
- * For a device that the operator does not recognise: shows the addresses of the invite code that the operator has for
- * it. After the user has imported one of them, the operator recognises the device again.
+ * Shows the addresses that belong to the device's invite code, if the operator does not recognise the device. After the
+ * user has imported one of them, it does so again.
  */
 @Component({
   selector: 'ky-my-invite-code',

@@ -114,7 +114,7 @@ export class OrderFormComponent extends ComponentBase {
     return this.payer;
   }
 
-  // What the operator offers
+  // The operator's offer
 
   @ComponentBase.OnInit()
   protected initInfo(): void {
@@ -202,7 +202,7 @@ export class OrderFormComponent extends ComponentBase {
     return exchangedSides(this.terms!, this.sides);
   }
 
-  // What the user chooses
+  // The user's choices
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
     // The user may have picked the wallet in a history, which also lists chains that the current terms do not accept.

@@ -12,7 +12,7 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 /** The fee of a payment, always in the chain's main asset. */
 export type PaymentFee = InternalFee | SpeedFee | TronFee;
 
-/** What `settle` has to know about a payment. */
+/** The data of a payment from which `settle` determines the fee. */
 export interface FeeSubject {
   readonly isToken: boolean;
   /** An outside chain's token. */

@@ -25,7 +25,9 @@ const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
 const expired =
   'The payment has expired without being confirmed. Check your transactions before you pay again';
-/** What the chain knows of the payment: nothing, that it has arrived, or that it has expired. Or there is no answer. */
+/**
+ * The chain's answer about the payment: it knows nothing, has it, or the payment has expired. Or there is no answer.
+ */
 type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
 
 interface Circumstances {

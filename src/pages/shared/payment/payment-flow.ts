@@ -102,7 +102,10 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that was not confirmed has gone through after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
-/** For orders, which pay to the operator: users can't ask the receiver, but can look at the order's history. */
+/**
+ * The question before another order. Orders pay to the operator, so users can't ask the receiver, but can look at the
+ * order's history.
+ */
 const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;
 
 function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {

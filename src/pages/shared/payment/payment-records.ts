@@ -1,7 +1,7 @@
 import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
-/** What the sheet asks the user to confirm. This also decides with which step the sheet begins. */
+/** The kind of question that the sheet asks. It also decides with which step the sheet begins. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
   TransferDetails = 1,
   /** A new pay password, whose registration costs a fee. */

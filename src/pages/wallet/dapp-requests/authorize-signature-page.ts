@@ -69,7 +69,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs, label)) }));
   }
 
-  /** Of several requests, the index of the first that cannot be signed, as it may be out of sight. Otherwise -1. */
+  /** The index of the first request that cannot be signed, or -1. Also -1 for a single request, which is in sight. */
   protected get refusedAt(): number {
     return this.jobs.length > 1 ? this.jobs.findIndex(({ problem }) => problem) : -1;
   }

@@ -6,7 +6,10 @@ import type { InternalChainService } from '#chains/internal/internal-chain-servi
 import { HOLDING_LABELS, PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
 import type { Amount, PricedItem } from './amounts';
 
-/** What a transaction takes from its sender, without the fee, and what the sender gets at once or may get later. */
+/**
+ * The amounts that a transaction takes from its sender, without the fee, and those that the sender gets at once or may
+ * get later.
+ */
 export interface Movements {
   readonly gives: readonly Amount[];
   readonly gets: readonly Amount[];
@@ -54,7 +57,7 @@ export async function movementsOf(
     item: amountOf(item),
     price: amountOf(price),
   }));
-  // Whoever hands over a wanted holding can take the whole list for it.
+  // Anybody who hands over a wanted holding can take the whole list for it. So the holding is all that the sender gets.
   const [first] = offers;
   if (offers.length > 1 && first!.price.units === undefined)
     return { gives, gets: [first!.price], offers: [] };

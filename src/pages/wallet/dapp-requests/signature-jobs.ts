@@ -37,7 +37,7 @@ export interface SignatureJob {
   readonly title: string;
   /** Empty while the request is being prepared. */
   readonly rows: readonly DetailRow[];
-  /** What the sender gives, and the fees. */
+  /** The amounts that the sender gives, and the fees. */
   readonly costs?: readonly Amount[];
   /** The other app's description of the entities. */
   readonly details?: readonly EntityDetail[];
@@ -357,7 +357,9 @@ async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Pr
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 
-/** What the payer has left of the main asset after the transfers that are already signed, and the fees of the gifts. */
+/**
+ * The payer's balance of the main asset after the transfers that are already signed, and after the fees of the gifts.
+ */
 function leftAfter(payments: readonly SignedTransaction[], payer: PaymentDetailInput): string {
   const { chain, senderAddress, symbol, mainBalance } = payer;
   const own = payments.filter((paid) => paid.chain === chain && paid.senderAddress === senderAddress);

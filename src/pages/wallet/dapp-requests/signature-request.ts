@@ -48,7 +48,10 @@ export interface EntityDetail {
 const MOST_REQUESTS = 100;
 /** In characters, with the pictures that the requests contain. */
 const LONGEST_LIST = 2 ** 20;
-/** In characters, without pictures. Longer texts in some writing systems could keep a phone busy for minutes. */
+/**
+ * The longest text that the user can be asked to sign, in characters and without pictures. Longer texts in some writing
+ * systems could keep a phone busy for minutes.
+ */
 const LONGEST_READING = 2 ** 16;
 
 type Check = (value: unknown) => boolean;

@@ -9,7 +9,7 @@ const APP_KEY = 'nebrivo';
 
 interface AppList {
   readonly base_config: { readonly base_url: string; readonly app_path: string };
-  /** For each app, the folders of its packages, by the platform's browser version, such as "tesselTarget3". */
+  /** The folders of each app's packages, by the platform's browser version, such as "tesselTarget3". */
   readonly applist: Readonly<Record<string, Readonly<Record<string, string>>>>;
 }
 

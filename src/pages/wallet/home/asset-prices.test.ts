@@ -46,7 +46,7 @@ test('values assets at market prices, or at the price of their pool until the ma
   expect(worth('TRX', '4000000000', 6)).toBe('$1,000.00');
   expect(worth('RVLN', '1')).toBe('< $0.01');
   expect(worth('RVLN', '0')).toBe('$0.00');
-  // No amount, no pool that trades the asset for ZUSK, or an asset that the app does not know.
+  // An asset has no value if its amount is unknown, if no pool trades it for ZUSK, or if the app does not know it.
   expect([worth('RVLN'), worth('PWZ', '1'), worth('NEW', '1')]).toEqual([undefined, undefined, undefined]);
 
   await prices.refreshMarket();

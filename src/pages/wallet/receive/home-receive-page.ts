@@ -48,7 +48,7 @@ export class HomeReceivePage extends PageBase {
     await this.check.confirm({ chain, address, addressKey });
   }
 
-  /** For tokens, the chain's token standard. Internal chains have their own name in its place. */
+  /** The chain's token standard, for tokens only. Internal chains have their own name in its place. */
   protected get agreement(): string {
     const { symbol, agreement } = this.chains.getChainInfo(this.chain);
     return this.assetType === symbol ? '' : agreement;
