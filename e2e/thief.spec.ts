@@ -93,7 +93,8 @@ test('the lock protects the phrase from thieves with the phone, its files or a s
   await page.goBack();
   await page.goBack();
 
-  // The quiz with the same words closes, too, even if a dialog covers it. Test builds open one.
+  // The quiz with the same words closes, too, even if a dialog covers it: test builds ask there whether to skip the
+  // quiz.
   await openPhrase(page);
   const quiz = page.locator('w-mnemonic-confirm-backup-page');
   await expect(async () => {

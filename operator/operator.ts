@@ -131,7 +131,7 @@ export interface Operator {
 
 type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
-/** Makes some of the routes that read balances let the faucet give coins to the address first. */
+/** Lets the faucet give coins to a new address before some of the routes read its balance. */
 function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {

@@ -198,7 +198,7 @@ export class BlockLoop {
     };
   }
 
-  // The `asset` of a block: hashes, and at the end of a round also its figures and the next forgers
+  // The `asset` of a block
 
   private async assetOf(block: BlockModel, figures: RoundFigures | undefined): Promise<object> {
     const { accountGetterHelper, blockGetterHelper, transactionGetterHelper } = this.host;

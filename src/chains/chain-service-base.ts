@@ -129,7 +129,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     ask: () => Promise<IntegerLike>,
   ): Promise<string> {
     const known = this.balances.get(address);
-    if (known && !force && isRecent(known.time, BALANCE_MS)) return known.balance;
+    // A balance that is exactly this old still counts.
+    if (known && !force && isRecent(known.time, BALANCE_MS + 1)) return known.balance;
     const balance = String(toBigInt(await ask()));
     this.balances.set(address, { balance, time: Date.now() });
     return balance;

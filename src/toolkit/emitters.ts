@@ -8,7 +8,7 @@ export interface HandlerOptions {
   readonly once?: boolean;
 }
 
-/** Exceptions for `clear`, which by default removes all handlers and rejects the promises that still wait. */
+/** Tells `clear` what to keep. By default, it removes all handlers and rejects the promises that still wait. */
 export interface ClearOptions {
   /** Keeps the handlers of `onError`. */
   readonly ignoreCustomErrorHanlder?: boolean;
@@ -172,7 +172,7 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   }
 }
 
-/** Names a registration after the call stack that made it, unless it has a name. The trace shows these names. */
+/** Names a registration after the call stack that made it, if it has no name and emissions are logged. */
 function named(options: HandlerOptions): HandlerOptions {
   return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
 }

@@ -1,6 +1,6 @@
 /**
- * Whether a time lies less than this many milliseconds back. False for a time far in the future: the clock was then set
- * back, and nobody knows how long ago the time was.
+ * Whether a time is less than this many milliseconds away from now. If the clock was set back, a stored time may lie in
+ * the future: without a limit there, too, it would count as recent for too long.
  */
 export const isRecent = (time: number, milliseconds: number): boolean =>
   Math.abs(Date.now() - time) < milliseconds;

@@ -22,7 +22,7 @@ export type Attempt = (play: RandomPlay) => Draft | Promise<Draft>;
 const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
 export const prices = { entityPrealnum: '10', entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
 
-/** A function for each type that drafts a random transaction. Chains accept some of these transactions. */
+/** Functions that draft a random transaction, one for each type. Chains accept some of these transactions. */
 export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   ...offers,
 

@@ -41,7 +41,7 @@ const REPORTED_AGAIN_AFTER = 10 * 60_000;
 export class ChainFollower {
   /** The last block that each peer has announced, until the node begins to handle it. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
-  /** The last announced block of each peer that the node has failed to get or accept, until the next try. */
+  /** The last block that each peer has announced and the node has failed to get or accept, until the next try. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly lastReports = new Map<string, number>();
@@ -54,8 +54,8 @@ export class ChainFollower {
   ) {}
 
   /**
-   * Whether a running download still brings new blocks. `NodeNetwork.forge` then makes no blocks. So a peer that announces
-   * blocks but sends none must not keep this true: that would stop the node.
+   * Whether a running download still brings new blocks. While this is true, `NodeNetwork.forge` makes no blocks. So a
+   * peer that announces blocks but sends none must not keep it true.
    */
   get isCatchingUp(): boolean {
     return !!this.download && Date.now() - this.download.lastProgress < STALLED;

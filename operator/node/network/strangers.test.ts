@@ -11,7 +11,7 @@ import { NodeNetwork } from './node-network';
 
 const startChain = async () =>
   new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
-/** All tests share this chain, so they must not change it. */
+/** Several tests share this chain, so they must not change it. */
 const chain = await startChain();
 const { node } = chain;
 for (let block = 0; block < 5; block++) await chain.forge();

@@ -23,7 +23,7 @@ export interface BlockEmitterHooks {
   tIndexGetter?(record: TransactionInBlock): number;
   /** The next transaction's index, for a block without transactions. */
   startTindexGetter?(): number;
-  /** The sender's remaining amount of the main asset after the transaction. */
+  /** The sender's amounts of the main asset after the transaction: the remaining and the frozen one. */
   assetPrealnumGetter?(record: TransactionInBlock): JsonOf<AssetPrealnumModel>;
 }
 

@@ -123,8 +123,8 @@ export class ReplayBlockCore {
   }
 
   /**
-   * Compares the block's transactions, if it contains them, and its figures about them with those of the replay. The
-   * block's signature covers only the figures, not the transactions.
+   * Refuses a block whose figures about its transactions differ from the replay's, or that contains other transactions.
+   * The block's signature covers these figures, but not the transactions themselves.
    */
   private comparePayload(block: BlockModel, info: PayloadInfo, records: readonly Uint8Array[]): void {
     const section = payloadSection(block);

@@ -9,7 +9,10 @@ import { shown, type DocumentSignature } from './signed-documents';
 export interface MigrateCertificate {
   readonly body: MigrateCertificateBody;
   signature: string;
-  /** The authority's signature. Until it has signed, this contains only the version, or is missing. */
+  /**
+   * The signature of an authority of the chain that the amount leaves. Before it signs: only the version, empty or
+   * missing.
+   */
   fromAuthSignature?: string;
   toAuthSignature?: string;
 }

@@ -41,7 +41,10 @@ export interface AborterOptions<Context = never> {
   readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
   /** How long to wait, in milliseconds. A request that has to queue gets this time after it was sent. */
   readonly timeout?: number | ((context: Context) => number);
-  /** When to stop waiting, in milliseconds since 1970 by the chain's clock. */
+  /**
+   * When to stop waiting, in milliseconds since 1970 by the chain's clock. A request that has to queue ends only after
+   * it was sent.
+   */
   readonly deadlineTime?: number;
   readonly timeoutException?: Error | ((context: Context) => unknown);
   readonly rejected?: PromiseLike<unknown>;

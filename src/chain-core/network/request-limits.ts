@@ -25,8 +25,8 @@ export enum RequestLimitStrategy {
 }
 
 /**
- * The longest lock that a peer can announce, in milliseconds. Without this limit, a single answer could stop requests
- * of its kind to the peer for weeks.
+ * The longest time for which this node obeys a peer's lock, in milliseconds. Without this limit, a single answer could
+ * stop requests of its kind to the peer for weeks.
  */
 const LONGEST_LOCK = 30_000;
 

@@ -115,8 +115,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * Checks the number of blobs and, except on Dunmore, their size: there, the ledger checks it. The blobs of a carried
-   * transaction count for the number, but for the size only when that transaction is checked.
+   * Checks the number of blobs, and also their size, except on Dunmore, where the ledger checks it. The blobs of a
+   * carried transaction count for the number, but for the size only when that transaction is checked.
    */
   verifyTransactionBlobSize(transaction: Transaction): void {
     this.verifyLimit('blobs', countBlobs(transaction), MOST_BLOBS);
@@ -206,7 +206,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * The minimum fee of types that pay their whole size for each entry of their lists. `count` is the number of entries.
+   * The minimum fee, without blobs, of types that pay their whole size for each entry of their lists. `count` is the
+   * number of entries.
    */
   calcTransactionMinFeeByMulti(
     transaction: Transaction,
@@ -314,7 +315,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Heights
 
-  /** The first height at which anything that the transaction froze can be released. */
+  /** The height below which nothing that the transaction froze can be released. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
     const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;

@@ -83,8 +83,8 @@ export abstract class OutsideChainService
   }
 
   /**
-   * Whether nobody has the address's key. True for these contracts and for those of known tokens, and for addresses
-   * that begin with the same digit 32 times, such as the zero address.
+   * Whether the app knows that nobody has the address's key. True for these contracts and for those of known tokens,
+   * and for addresses that begin with the same digit 32 times, such as the zero address.
    */
   override async isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean> {
     const digitsOf = (text: string) => this.toServerAddress(text).slice(-40).toLowerCase();

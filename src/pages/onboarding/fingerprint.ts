@@ -60,7 +60,7 @@ export class NativeBiometricAdaptor {
 
 /** When the phone locked its fingerprint check, in ms since 1970. Forgotten when the app ends. */
 export const FINGERPRINT_INTERVAL_SESSION_KEY = '👆INGERPRINT_INTERVAL';
-/** The key of a mark that the phone has disabled the check. */
+/** The name of the `localStorage` entry that is set when the phone disables the check. */
 export const FINGERPRINT_PROHIBITION_OF_USE = '👆INGERPRINT_PROHIBITION_OF_USE';
 const LOCKED_SECONDS = 30;
 

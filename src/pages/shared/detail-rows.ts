@@ -6,7 +6,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 export interface DetailRow {
   readonly label: string;
   readonly text: string;
-  /** The text for the copy button, such as the whole address. Without it, there is no such button. */
+  /** The text that the copy button copies, such as the whole address. Without it, there is no such button. */
   readonly copy?: string;
   /** Explains the fact. Shown beside the label. */
   readonly tips?: Type<unknown>;

@@ -62,10 +62,7 @@ export const NavigationBarColor = { TRANSPARENT: '#00000000', WHITE: '#ffffff', 
 
 const navigationBar$ = new BehaviorSubject(NavigationBarColor.TRANSPARENT);
 
-/**
- * The colour of Android's navigation bar. Where the app draws under the bar, a strip at the bottom of the page has this
- * colour.
- */
+/** Colours the strip that the app draws under Android's navigation bar. Not visible if the app doesn't draw there. */
 export const NavigationBarPlugin = {
   getNavigationBarColorChange$: async (): Promise<BehaviorSubject<string>> => navigationBar$,
   getNavigationBarColor: async (): Promise<string> => navigationBar$.value,

@@ -96,9 +96,7 @@ export class WalletService {
   /** Whether the last refresh of the active wallet's balances has failed, so that the page shows older ones. */
   readonly isOutdated = this.balances.isOutdated;
   private mainWalleter = new PromiseOut<PublishedWalleter>();
-  /**
-   * Marks the time between two sign-outs, so that a wallet that was read before a sign-out is not published after it.
-   */
+  /** An object that is replaced at each sign-out, so that a wallet that was read before is not published. */
   private session = {};
   /** Imports that are running. */
   private readonly imports = new Set<Promise<string>>();

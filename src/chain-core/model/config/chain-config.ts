@@ -95,8 +95,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * The last height at which a block may have answers that don't match the gift or offer, and taxes on anything: old
-   * blocks on main nets of the generation `dunmore` have them. On all other chains, this is -1.
+   * The last height with lax rules: answers need not match the gift or offer, and anything may have a tax. Old blocks
+   * on main nets of the generation `dunmore` need this. On all other chains, this is -1.
    */
   get lastLaxHeight(): number {
     return this.generation.name === 'dunmore' && this.netType === NetType.MAINNET ? 509_000 : -1;

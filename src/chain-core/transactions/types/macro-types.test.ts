@@ -26,8 +26,8 @@ it.each<[changes: object, general?: string, homeChain?: string]>([
   [{ pattern: 'a{1000}'.repeat(10) }, ...twice(tooMuch(1_007_000))],
   [{ pattern: '((ab){30}){30}' }, ...twice(tooMuch(1_260_000))],
   [{ pattern: '(\\pL?){120}' }, ...twice(tooMuch(372_000))],
-  // Patterns that contain a switch for upper and lower case are refused: the machine's Unicode version decides which
-  // letters are the same.
+  // The home chain refuses patterns that contain a switch for upper and lower case: the machine's Unicode version
+  // decides which letters are the same.
   [{ pattern: '(?s-i:a)' }, undefined, 'pattern in T is invalid'],
   [{ keyPath: 'remark.memo' }, ...twice('keyPath remark.memo in T should not duplicate')],
   [{ keyPath: 'fee' }],

@@ -7,7 +7,7 @@ import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-s
 
 /** For requests that the operator answers without a token. */
 export const PUBLIC = false;
-/** A request of data that pages load by themselves: it never asks the user to verify their identity. */
+/** Marks requests that a page sends by itself: they never ask the user to verify their identity. */
 export const QUIETLY = 'quietly';
 
 export interface OrderQuery {

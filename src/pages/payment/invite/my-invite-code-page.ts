@@ -16,7 +16,7 @@ declare module '#shell/framework/navigation' {
 
 /**
  * Shows the addresses that belong to the device's invite code, if the operator does not recognise the device. After the
- * user has imported one of them, it does so again.
+ * user has imported one of them, the operator recognises the device again.
  */
 @Component({
   selector: 'ky-my-invite-code',

@@ -103,7 +103,7 @@ const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment that 
 const openText = $localize`:@@chains.refused-open:Your previous payment to this address was not confirmed, but may have gone through. Ask the receiver before you pay again.`;
 const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your previous payment from this address was not confirmed, but may have gone through. Ask its receiver, or check your order history, before you pay again.`;
 /**
- * The question before another order. Orders pay to the operator, so users can't ask the receiver, but can look at the
+ * Replaces `openText` for orders. They pay to the operator, so users can't ask the receiver, but can look at the
  * order's history.
  */
 const openOrderText = $localize`:@@chains.refused-order:Your previous payment to this address was not confirmed, but may have gone through. Check your order history before you pay again.`;

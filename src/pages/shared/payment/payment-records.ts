@@ -1,7 +1,7 @@
 import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
-/** The kind of question that the sheet asks. It also decides with which step the sheet begins. */
+/** The kind of details that the payment sheet shows before it asks for the passwords. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
   TransferDetails = 1,
   /** A new pay password, whose registration costs a fee. */

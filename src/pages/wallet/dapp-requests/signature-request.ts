@@ -49,8 +49,8 @@ const MOST_REQUESTS = 100;
 /** In characters, with the pictures that the requests contain. */
 const LONGEST_LIST = 2 ** 20;
 /**
- * The longest text that the user can be asked to sign, in characters and without pictures. Longer texts in some writing
- * systems could keep a phone busy for minutes.
+ * The longest list of requests in characters, not counting pictures. Longer texts in some writing systems could keep a
+ * phone busy for minutes.
  */
 const LONGEST_READING = 2 ** 16;
 
